@@ -65,6 +65,7 @@ const ACTIVITY_ICONS: Readonly<Record<string, ActivityIcon | undefined>> = {
   "invoice:reminder_failed": failedMail,
   "invoice:reminder_stopped": failedMail,
   "invoice:receipt_failed": failedMail,
+  "quote:receipt_failed": failedMail,
 };
 
 export function activityIcon({ entity_type, action }: Activity): ActivityIcon {

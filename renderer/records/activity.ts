@@ -99,6 +99,9 @@ function edited({ field, before, after: now }: Details): string {
   return `${field} ${before ? `changed from ${quoted(before)}` : "set"} to ${quoted(now)}, together with others`;
 }
 
+const receiptFailed = (d: Details): string =>
+  `Receipt${after(" for ", d.number)} could not be sent${after(": ", d.error)}`;
+
 function reminderStopped(d: Details): string {
   if (typeof d.note === "string" && d.note) return d.note;
   const failures = Number(d.failures) || "repeated";
@@ -167,14 +170,14 @@ const SENTENCES: Record<string, ((details: Details) => string) | undefined> = {
   "invoice:reminder_failed": (d) =>
     `Payment reminder${after(" for ", d.number)} could not be sent${after(": ", d.error)}`,
   "invoice:reminder_stopped": reminderStopped,
-  "invoice:receipt_failed": (d) =>
-    `Receipt${after(" for ", d.number)} could not be sent${after(": ", d.error)}`,
+  "invoice:receipt_failed": receiptFailed,
   "quote:quote_issued": (d) => `Quote issued${numbered(d)}${money(d, d.total)}`,
   "quote:quote_sent": (d) => `Quote sent${numbered(d)}${after(" to ", d.sent_to)}`,
   "quote:quote_accepted": (d) => `Quote accepted${numbered(d)}${after(" by ", d.accepted_by_name)}`,
   "quote:quote_declined": (d) => `Quote declined${numbered(d)}`,
   "quote:quote_converted": (d) => `Quote${numbered(d)} turned into an invoice`,
   "quote:quote_voided": (d) => `Quote voided${numbered(d)}`,
+  "quote:receipt_failed": receiptFailed,
   "document:document_sent": (d) =>
     `Sent ${titled(d, "a document")} to sign${after(" to ", d.signer_name)}`,
   "document:document_viewed": (d) => `${bySigner(d, "Opened")} ${titled(d, "a document")}`,

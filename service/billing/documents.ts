@@ -19,6 +19,7 @@ import {
   type DocumentFields,
   type RowOf,
   readRow,
+  type Tax,
   type TaxedAmount,
 } from "./rows.ts";
 import { businessOf, imageAddress } from "./settings.ts";
@@ -66,6 +67,17 @@ export function isExempt(
   const { lines, charges, taxed = [] } = document;
   const isTaxed = [...lines, ...charges].some(({ tax_ids }) => tax_ids.length > 0);
   return isTaxed && taxed.length > 0 && taxed.every(({ rate }) => rate === null);
+}
+
+/** Returns the taxes of the last issued invoice that has any. Looks at the last 1,000, so that this takes no time. */
+export function lastTaxes(db: Db): Tax[] {
+  const last = db.get<{ taxes: string }>(
+    `SELECT taxes FROM (
+       SELECT taxes FROM invoices WHERE status NOT IN ('draft', 'void') AND deleted_at IS NULL
+       ORDER BY issue_date DESC, created_at DESC LIMIT 1000
+     ) WHERE taxes <> '[]' LIMIT 1`,
+  );
+  return last ? JSON.parse(last.taxes) : [];
 }
 
 /** Returns what issuing stores in a document: number, customer, business and totals. */

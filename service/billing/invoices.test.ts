@@ -1,5 +1,8 @@
 import { expect, test } from "vitest";
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
+import type { InvoiceSettingsReply } from "../../domain/api/billing/settings.ts";
+import { recordDeposit } from "./payments.ts";
+import { quoteById } from "./quotes/quotes.ts";
 import { billingAccount, line } from "./testing.ts";
 
 const GST = { id: "t1", name: "GST", rate: "5" };
@@ -193,4 +196,33 @@ test("a list can begin with the invoice that was changed last", async () => {
   await pay(old.id, "100");
   const { invoices, total } = await list("status=paid&changed_first=true&limit=1");
   expect([invoices.map(({ id }) => id), total]).toEqual([[old.id], 2]);
+});
+
+test("a new document starts with the taxes of the last issued invoice that has any and isn't void", async () => {
+  const { call, draft, issued } = await billingAccount();
+  const taxed = { taxes: [GST], lines: [line({ tax_ids: ["t1"] })] };
+  await issued(taxed);
+  const voided = await issued({ ...taxed, taxes: [{ ...GST, rate: "7" }] });
+  await call("DELETE", `/invoices/${voided.id}`);
+  await issued();
+  await draft({ ...taxed, taxes: [{ ...GST, rate: "9" }] });
+  const { body } = await call<InvoiceSettingsReply>("GET", "/invoice-settings");
+  expect(body.last_taxes).toEqual([GST]);
+});
+
+test("an invoice for less than the deposit creates a task for the rest", async () => {
+  const { account, call, contact, quoted, payload, ledger } = await billingAccount();
+  const quote = await quoted();
+  await call("POST", `/quotes/${quote.id}/accept`, {});
+  account.write((tx) =>
+    recordDeposit(tx, quoteById(tx, quote.id), { method: "card", amount_minor: 5_000 }),
+  );
+  const { invoice_id } = (await call<{ invoice_id: string }>("POST", `/quotes/${quote.id}/convert`))
+    .body;
+  await call("PATCH", `/invoices/${invoice_id}`, payload({ lines: [line({ unit_price: "30" })] }));
+  await call("POST", `/invoices/${invoice_id}/issue`);
+  expect((await ledger(invoice_id)).overpaid?.display).toBe("20.00");
+  expect(account.all("SELECT title, contact_id FROM tasks")).toEqual([
+    { title: "Give USD 20.00 back, or settle it with Ada Tessier", contact_id: contact },
+  ]);
 });

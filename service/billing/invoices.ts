@@ -25,6 +25,7 @@ import {
 import { changeDraft } from "./drafts.ts";
 import { readDraft } from "./read-draft.ts";
 import { calculateTotals } from "./reckoning.ts";
+import { createRefundTask } from "./refund-task.ts";
 import { assertNotAhead, type InvoiceBody } from "./request-schemas.ts";
 import {
   type DocumentFields,
@@ -46,6 +47,7 @@ export function toInvoice(db: Db, row: StoredInvoice): Invoice {
     due_date: row.due_date,
     amount_paid: moneyValue(row.paid_minor, row.currency),
     balance: moneyValue(balanceOf(row), row.currency),
+    first_invoice_id: row.first_invoice_id,
   };
 }
 
@@ -55,7 +57,10 @@ const balanceOf = ({ status, total_minor, paid_minor }: StoredInvoice): number =
 export const createInvoice = (tx: Tx, body: InvoiceBody): string =>
   addInvoice(tx, readInvoice(tx, body));
 
-export function addInvoice(tx: Tx, draft: InvoiceDraft & LastKnown): string {
+export function addInvoice(
+  tx: Tx,
+  draft: InvoiceDraft & LastKnown & { first_invoice_id?: string },
+): string {
   const id = insert(tx, "invoices", toColumns(draftFields(tx, draft)));
   linkBilledTime(tx, id, draft.lines);
   return id;
@@ -102,7 +107,17 @@ export function issueInvoice(
   const dates = issue_date && { issue_date, due_date: addDays(issue_date, daysToPay(draft)) };
   update(tx, "invoices", id, toColumns({ ...issued, ...dates, status: "issued" }));
   logInvoice(tx, id, "invoice_issued", "invoice.issued");
-  updateBalance(tx, id);
+  const { paid_minor, total_minor, number, ...document } = updateBalance(tx, id);
+  // The deposit of a quote may be more than its first invoice.
+  if (paid_minor > total_minor) {
+    createRefundTask(
+      tx,
+      document,
+      paid_minor - total_minor,
+      (paid) =>
+        `${paid} more than invoice ${number} asks for. Give it back, or take it off the next invoice by a discount without tax.`,
+    );
+  }
 }
 
 /** Deletes a draft. An issued invoice is voided instead, because its number stays taken. */
@@ -128,9 +143,20 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
     softDelete(tx, "invoice_schedules", id, "invoice_id");
     logInvoice(tx, id, "invoice_voided", "invoice.voided");
   }
-  // The quote can become another invoice, which then gets the deposit.
-  tx.run("UPDATE quotes SET converted_invoice_id = NULL WHERE converted_invoice_id = ?", id);
+  releaseQuote(tx, id);
   unlinkBilledTime(tx, id);
+}
+
+/** The quote can become another invoice, which then gets all that was paid on this one. */
+function releaseQuote(tx: Tx, invoiceId: string): void {
+  tx.run(
+    `UPDATE invoice_payments SET quote_id = q.id FROM quotes q
+     WHERE q.converted_invoice_id = ?1 AND q.status = 'accepted' AND q.deleted_at IS NULL
+       AND invoice_id = ?1 AND quote_id IS NULL AND invoice_payments.currency = q.currency
+       AND method <> 'credit_note' AND reversed_at IS NULL AND invoice_payments.deleted_at IS NULL`,
+    invoiceId,
+  );
+  tx.run("UPDATE quotes SET converted_invoice_id = NULL WHERE converted_invoice_id = ?", invoiceId);
 }
 
 /** Returns the money received, less refunds. Credit notes don't count. */

@@ -1,10 +1,21 @@
 import { expect, test } from "vitest";
 import { Refusal } from "../core/refusal.ts";
 import type { Tx } from "../core/store/account.ts";
+import { recordRefund } from "./cards/refund-results.ts";
 import { issueCreditNote, voidCreditNote } from "./credit-notes.ts";
-import { createInvoice, invoiceById, issueInvoice } from "./invoices.ts";
-import { recordPayment, reversePayment } from "./payments.ts";
-import { invoiceBody } from "./request-schemas.ts";
+import { createInvoice, invoiceById, issueInvoice, removeInvoice } from "./invoices.ts";
+import {
+  type NewPayment,
+  type PaymentRow,
+  paymentById,
+  recordDeposit,
+  recordPayment,
+  refundable,
+  reversePayment,
+} from "./payments.ts";
+import { convertQuote } from "./quotes/convert.ts";
+import { acceptQuote, createQuote, issueQuote, quoteById } from "./quotes/quotes.ts";
+import { invoiceBody, quoteBody } from "./request-schemas.ts";
 import { billingAccount, line, seededRandom } from "./testing.ts";
 
 const TAXES = ["5", "9.975", "13", "19", "20", "8", "0.5"];
@@ -93,5 +104,59 @@ test("a credit note for the rest closes an invoice exactly, after any payments, 
     `SELECT n.id FROM credit_notes n, json_each(n.taxed) t GROUP BY n.id
      HAVING min(t.value ->> 'tax') < 0 OR n.total_minor < sum(t.value ->> 'tax')`,
   );
+  expect(wrong).toEqual([]);
+});
+
+test("what was paid for a quote counts on its latest invoice, whatever was voided, refunded or reversed before", async () => {
+  const { account, quotePayload } = await billingAccount();
+  const { upTo, pick } = seededRandom(11);
+
+  /** Returns what the customer has paid, less what went back. */
+  function changeAtRandom(tx: Tx, quoteId: string): number {
+    const paidIds: string[] = [];
+    let received = 0;
+    function pay(record: (payment: NewPayment) => PaymentRow): void {
+      const amount_minor = 1 + upTo(12_000);
+      const how = pick([{ method: "card", reference: "cs_1" }, { method: "cheque" }] as const);
+      paidIds.push(record({ ...how, amount_minor }).id);
+      received += amount_minor;
+    }
+    function giveBack(payment: PaymentRow): void {
+      const left = refundable(tx, payment);
+      if (left <= 0) return;
+      const minor = payment.method === "card" ? 1 + upTo(left - 1) : left;
+      if (payment.method === "card") recordRefund(tx, payment, { amount_minor: -minor });
+      else reversePayment(tx, payment.id);
+      received -= minor;
+    }
+
+    const quote = quoteById(tx, quoteId);
+    if (upTo(1)) pay((payment) => recordDeposit(tx, quote, payment));
+    for (let steps = 3 + upTo(12); steps > 0; steps--) {
+      const id = convertQuote(tx, quoteId);
+      const isDraft = invoiceById(tx, id).status === "draft";
+      const what = upTo(4);
+      if (what === 0 && paidIds.length > 0) giveBack(paymentById(tx, pick(paidIds)));
+      else if (what === 1) removeInvoice(tx, id, true);
+      else if (isDraft) issueInvoice(tx, id);
+      else pay((payment) => recordPayment(tx, id, payment));
+    }
+    return received;
+  }
+
+  const wrong: unknown[] = [];
+  account.write((tx) => {
+    for (let n = 0; n < 300; n++) {
+      const id = createQuote(tx, quoteBody.parse(quotePayload()));
+      issueQuote(tx, id, () => null);
+      acceptQuote(tx, id, { accepted_by_name: null, accepted_via: "manual" });
+      const received = changeAtRandom(tx, id);
+      const { paid_minor, balance_minor, total_minor } = invoiceById(tx, convertQuote(tx, id));
+      const owed = Math.max(0, total_minor - received);
+      if (paid_minor !== received || balance_minor !== owed) {
+        wrong.push({ n, received, paid_minor, balance_minor });
+      }
+    }
+  });
   expect(wrong).toEqual([]);
 });

@@ -16,7 +16,7 @@ import { canNote } from "../core/store/wait-until-free.ts";
 import { creditNoteById, type StoredCreditNote } from "./credit-notes.ts";
 import { customerOf } from "./customers.ts";
 import { invoiceById, toInvoice } from "./invoices.ts";
-import { ledgerOf, type PaymentRow } from "./payments.ts";
+import { ledgerOf, type PaymentRow, paidDocument } from "./payments.ts";
 import { quoteById, toQuote } from "./quotes/quotes.ts";
 import type { Business, DocumentFields } from "./rows.ts";
 import { businessOf } from "./settings.ts";
@@ -45,9 +45,17 @@ const PAPERS: Record<DocumentKind, (account: Account, id: string) => Paper> = {
 export const paperOf = (account: Account, kind: DocumentKind, id: string): Paper =>
   PAPERS[kind](account, id);
 
-/** Returns the business as the document shows it. */
-export const businessOn = (account: Account, { business }: DocumentFields): Business =>
-  business ?? businessOf(account);
+/**
+ * Returns the business as the document shows it. Without bank details, nobody could pay an invoice, so one that was
+ * issued before they were entered gets today's.
+ */
+export function businessOn(account: Account, { business }: DocumentFields): Business {
+  const present = businessOf(account);
+  const { payment_instructions } = present;
+  return business
+    ? { ...business, payment_instructions: business.payment_instructions ?? payment_instructions }
+    : present;
+}
 
 function letterheadOf(account: Account, row: DocumentFields): Letterhead {
   const business = businessOn(account, row);
@@ -74,7 +82,7 @@ function creditNotePaper(account: Account, note: StoredCreditNote): Paper {
     rate === null ? [] : [{ label: `${name} ${rate}%`, amount: withCurrency(note, money(tax)) }],
   );
   return {
-    ...relatedPaper(account, invoice.id),
+    ...relatedPaper(account, "invoice", invoice.id),
     kind: "Credit note",
     number: note.number,
     dates: [
@@ -93,12 +101,15 @@ function creditNotePaper(account: Account, note: StoredCreditNote): Paper {
   };
 }
 
-export function receiptPaper(account: Account, payment: PaymentRow, invoiceId: string): Paper {
-  const invoice = toInvoice(account, invoiceById(account, invoiceId));
+export function receiptPaper(account: Account, payment: PaymentRow): Paper {
+  const { document, id } = paidDocument(account, payment);
+  const billed = billedDocument(account, document, id);
   const amount = moneyValue(payment.amount_minor, payment.currency);
-  const name = `Payment on invoice ${invoice.number}`;
+  const invoice = document === "invoice" && toInvoice(account, invoiceById(account, id));
+  const name = `${invoice ? "Payment" : "Deposit"} on ${document} ${billed.number}`;
   return {
-    ...relatedPaper(account, invoiceId),
+    ...relatedPaper(account, document, id),
+    footnotes: businessOn(account, billed).tax_numbers,
     kind: "Receipt",
     number: payment.receipt_number,
     dates: [{ label: "Received", value: payment.received_at }],
@@ -112,15 +123,15 @@ export function receiptPaper(account: Account, payment: PaymentRow, invoiceId: s
       },
     ],
     sums: [
-      { label: "Received", amount: withCurrency(invoice, amount), weight: "total" },
-      { label: "Still open", amount: withCurrency(invoice, invoice.balance) },
+      { label: "Received", amount: withCurrency(payment, amount), weight: "total" },
+      ...(invoice ? [{ label: "Still open", amount: withCurrency(invoice, invoice.balance) }] : []),
     ],
   };
 }
 
-/** The parts that receipts and credit notes take over from their invoice. */
-const relatedPaper = (account: Account, invoiceId: string): Paper => ({
-  ...paperOf(account, "invoice", invoiceId),
+/** The parts that receipts and credit notes take over from the document that they are about. */
+const relatedPaper = (account: Account, kind: "invoice" | "quote", id: string): Paper => ({
+  ...paperOf(account, kind, id),
   remarks: [],
   mark: undefined,
 });

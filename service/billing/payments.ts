@@ -169,6 +169,17 @@ export function reverseEntry(tx: Tx, id: string): void {
   if (invoice_id) updateBalance(tx, invoice_id);
 }
 
+/** Returns the document that a receipt names. A deposit belongs to its quote until an invoice with it is issued. */
+export function paidDocument(
+  db: Db,
+  { invoice_id, quote_id }: PaymentRow,
+): { document: "invoice" | "quote"; id: string } {
+  const isIssued = invoice_id && invoiceById(db, invoice_id).number;
+  return quote_id && !isIssued
+    ? { document: "quote", id: quote_id }
+    : { document: "invoice", id: invoice_id ?? "" };
+}
+
 export function ledgerOf(db: Db, invoiceId: string): LedgerReply {
   const { total_minor, paid_minor, status, currency } = invoiceById(db, invoiceId);
   const rows = db.all<PaymentRow>(
@@ -186,8 +197,18 @@ export function ledgerOf(db: Db, invoiceId: string): LedgerReply {
       left: moneyValue(refundable(db, row), currency),
     })),
     overpaid: surplus > 0 ? moneyValue(surplus, currency) : null,
+    next_from: status === "void" ? quoteWithPayments(db, invoiceId) : null,
   };
 }
+
+/** Returns the accepted quote that takes the payments of a void invoice to its next invoice. */
+const quoteWithPayments = (db: Db, invoiceId: string): string | null =>
+  db.get<{ id: string }>(
+    `SELECT q.id FROM invoice_payments p JOIN quotes q ON q.id = p.quote_id
+     WHERE p.invoice_id = ? AND p.reversed_at IS NULL AND p.deleted_at IS NULL
+       AND q.status = 'accepted' AND q.converted_invoice_id IS NULL AND q.deleted_at IS NULL`,
+    invoiceId,
+  )?.id ?? null;
 
 export const toPayment = (row: PaymentRow): InvoicePayment => ({
   ...(Object.fromEntries(PAYMENT_KEYS.map((key) => [key, row[key]])) as Pick<

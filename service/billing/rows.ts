@@ -115,13 +115,15 @@ export interface StoredInvoice extends DocumentFields {
   due_date: string;
   paid_minor: number;
   balance_minor: number;
+  /** The invoice that this one repeats. */
+  first_invoice_id: string | null;
 }
 
 /** Fields that the user sets: all except those in `ServiceFields`. */
 export type BillingFields = Omit<DocumentFields, keyof ServiceFields>;
 export type InvoiceDraft = Omit<
   StoredInvoice,
-  keyof ServiceFields | "paid_minor" | "balance_minor"
+  keyof ServiceFields | "paid_minor" | "balance_minor" | "first_invoice_id"
 >;
 
 /** The fields that copies take over, and invoices that are made from quotes. */

@@ -238,6 +238,18 @@ export const billingMigrations: Migration[] = [
     writtenAt: "2027-01-01T19:30",
     run: "ALTER TABLE invoice_schedules ADD COLUMN problem_code TEXT",
   },
+  {
+    name: "billing:first-invoices",
+    writtenAt: "2027-01-02T00:30",
+    // The invoice that this one repeats. The log names the schedule of those that were issued automatically.
+    run: `
+      ALTER TABLE invoices ADD COLUMN first_invoice_id TEXT;
+      UPDATE invoices SET first_invoice_id = s.invoice_id FROM invoice_schedules s
+        WHERE s.last_invoice_id = invoices.id;
+      UPDATE invoices SET first_invoice_id = s.invoice_id
+        FROM activity a JOIN invoice_schedules s ON s.id = a.metadata ->> '$.by.id'
+        WHERE a.entity_type = 'invoice' AND a.action = 'invoice_issued' AND a.entity_id = invoices.id`,
+  },
 ];
 
 const NUMBERED = {
@@ -301,7 +313,11 @@ export const billingTables: Tables = {
   invoices: {
     ...RECORDS,
     countryMoved: keepCurrencyOnMove,
-    links: { contact_id: outlives("contacts"), company_id: outlives("companies") },
+    links: {
+      contact_id: outlives("contacts"),
+      company_id: outlives("companies"),
+      first_invoice_id: outlives("invoices"),
+    },
     deletionWarning: countWarning(
       ["contacts", "companies"],
       (ofThese) =>

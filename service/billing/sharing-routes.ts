@@ -1,16 +1,15 @@
 /** The endpoints by which customers get documents: as PDF, by email, and by public link. */
-import type { EmailDefaults, PublicLink, SendReply } from "../../domain/api/billing/documents.ts";
+import type { PublicLink, SendReply } from "../../domain/api/billing/documents.ts";
 import { pdfName } from "../../domain/papers.ts";
 import type { App } from "../core/area.ts";
 import { pdfReply } from "../core/http/pdf-reply.ts";
 import { reachOf } from "../core/http/public-address.ts";
 import { readBody } from "../core/http/read.ts";
-import { noMailServerMessage, senderAddress } from "../core/mail/mail.ts";
 import { refuse } from "../core/refusal.ts";
 import type { Service } from "../core/service.ts";
 import type { Account } from "../core/store/account.ts";
+import { emailDefaults } from "./emails/defaults.ts";
 import { sendBody, sendDocument } from "./emails/send.ts";
-import { emailTextFor } from "./emails/texts.ts";
 import { type SharedKind, shareDocument, stopSharing } from "./links.ts";
 import { type DocumentKind, documentPdf, paperOf } from "./papers.ts";
 
@@ -37,11 +36,9 @@ export function sharingRoutes(app: App, service: Service): void {
 }
 
 function linkRoutes(app: App, service: Service, path: string, kind: SharedKind): void {
-  app.get(`${path}/:id/email-defaults`, (c) => {
-    const own_sender = noMailServerMessage(service) ? null : senderAddress(service);
-    const text = emailTextFor(c.var.account, kind, c.req.param("id"), { isReviewed: true });
-    return c.json({ ...text, own_sender } satisfies EmailDefaults);
-  });
+  app.get(`${path}/:id/email-defaults`, (c) =>
+    c.json(emailDefaults(service, c.var.account, kind, c.req.param("id"))),
+  );
 
   app.post(`${path}/:id/public-link`, (c) => {
     const url = c.var.account.write((tx) => shareDocument(service, tx, kind, c.req.param("id")));

@@ -4,6 +4,7 @@
  */
 import type { MoneyValue } from "../../money.ts";
 import type { Reach } from "../calendar.ts";
+import type { EmailAddress } from "../email.ts";
 
 /** Is charged on the price, never on another tax. */
 export interface InvoiceTax {
@@ -158,6 +159,12 @@ export interface EmailDefaults {
   message: string;
   /** The service's own address, which can send the document too. Null when the service has no mail server. */
   own_sender: string | null;
+  /** False if the user has to type the address of the customer. */
+  has_address?: boolean;
+  /** The people of a company without an address of its own. */
+  people?: EmailAddress[];
+  /** How the customer learns to pay an open invoice: by the shop's payment details, by card on its page, or not at all. */
+  how_to_pay?: "details" | "card" | "missing" | null;
 }
 
 /** The page where the customer sees the document without signing in. */

@@ -23,6 +23,8 @@ export interface Invoice extends BilledDocument {
    * it.
    */
   balance: MoneyValue;
+  /** The invoice that this one repeats, if a schedule has made it. */
+  first_invoice_id?: string | null;
 }
 
 export interface InvoicePayload extends DocumentPayload {

@@ -24,6 +24,8 @@ export interface LedgerReply {
   payments: LedgerEntry[];
   /** How much was paid beyond the total. */
   overpaid: MoneyValue | null;
+  /** For a void invoice: the quote whose next invoice gets these payments. */
+  next_from?: string | null;
 }
 
 export interface PaymentBody extends Partial<PaymentNotes> {

@@ -16,9 +16,11 @@ export interface Quote extends BilledDocument {
   deposit_amount: MoneyValue | null;
   /** What the customer pays by card when they accept. */
   deposit: MoneyValue;
-  /** What remains of the deposit after refunds. */
+  /** What was paid so far, less refunds. This includes payments on an invoice that was voided. */
   deposit_paid: MoneyValue;
   deposit_refunded: MoneyValue;
+  /** Whether the user has recorded a part of it, so that Stripe can't refund all. */
+  deposit_by_hand: boolean;
   accepted_by_name: string | null;
   accepted_at: string | null;
   /** "manual" when the user accepted it, "online" when the customer did so on the quote's page. */

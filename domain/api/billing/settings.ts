@@ -1,3 +1,5 @@
+import type { InvoiceTax } from "./documents.ts";
+
 export interface BusinessDetails {
   business_name: string | null;
   business_email: string | null;
@@ -45,6 +47,8 @@ export interface InvoiceSettingsReply {
   settings: InvoiceSettings;
   numbering: InvoiceNumbering;
   currencies: ExchangeRate[];
+  /** The taxes of the last issued invoice that has any. New documents start with them if no taxes are saved. */
+  last_taxes?: InvoiceTax[];
 }
 
 /** Missing values stay unchanged. */

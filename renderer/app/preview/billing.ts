@@ -120,6 +120,7 @@ const quote = (number: string, { sent_at, ...invoice }: Invoice, isAccepted: boo
   deposit: cad(0),
   deposit_paid: cad(0),
   deposit_refunded: cad(0),
+  deposit_by_hand: false,
   accepted_by_name: isAccepted ? invoice.customer_name : null,
   accepted_at: isAccepted ? daysFromNow(-1) : null,
   accepted_via: isAccepted ? "online" : null,

@@ -106,4 +106,9 @@ test("an invoice can be written by keyboard, survives a crash, keeps a colleague
     terms: "Net 14",
     total: { display: "280.24" },
   });
+
+  // Without saved taxes, the next document has those of the last invoice.
+  await page.evaluate(`api.invoiceSettings.taxPresetsPut({ presets: [], before: {} })`);
+  await goTo(page, "/quotes/new");
+  await expect.poll(() => page.getByLabel("HST rate").inputValue()).toBe("13");
 });

@@ -51,6 +51,7 @@ export async function loadSetup(
   const base = settings?.default_currency ?? homeCurrencyCode();
   const defaults = { currency: base, terms: settings?.default_terms_days ?? 30 };
   const tax = presets.find(({ is_default, rate }) => is_default && Number(normalizeTaxRate(rate)));
+  const lastTaxes = presets.length === 0 ? (settingsReply?.last_taxes ?? []) : [];
   return {
     failed,
     draft,
@@ -67,7 +68,7 @@ export async function loadSetup(
           ...defaults,
           notes: settings?.default_notes ?? "",
           conditions: settings?.default_terms_text ?? "",
-          taxes: tax ? [presetTax(tax, "t1")] : [],
+          taxes: tax ? [presetTax(tax, "t1")] : lastTaxes,
           ...(customer && { customer: customer.record }),
           ...(customer?.profile && defaultsOf(customer.profile)),
         }),

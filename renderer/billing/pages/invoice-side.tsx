@@ -1,4 +1,7 @@
 import type { ReactNode } from "react";
+import { Link } from "react-router";
+import type { LedgerReply } from "../../../domain/api/billing/payments.ts";
+import { isStripeCardPayment } from "../../../domain/invoices.ts";
 import { withCurrency } from "../../../domain/papers.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { SideCard } from "../../ui/card.tsx";
@@ -51,6 +54,7 @@ export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
             Nothing is owed on a voided invoice.
             {amount_paid.minor > 0 && " What was paid or credited stays recorded below."}
           </p>
+          {ledger?.overpaid && <PaidOnVoid ledger={ledger} />}
         </SideCard>
         {money}
       </>
@@ -78,6 +82,31 @@ export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
       <CreditNotes invoice={invoice} credits={credits} actions={actions} onRetry={reload} />
       {repeats}
     </>
+  );
+}
+
+/** Says what to do with money that was paid on a void invoice. */
+function PaidOnVoid({ ledger: { next_from, payments } }: { ledger: LedgerReply }) {
+  if (next_from) {
+    return (
+      <p className="mt-2 text-second">
+        The payment counts on the next invoice that you create from{" "}
+        <Link to={`/quotes/${next_from}`} className="font-medium underline">
+          its quote
+        </Link>
+        .
+      </p>
+    );
+  }
+  const isCard = payments.some(
+    (payment) => payment.left.minor > 0 && !payment.reversed && isStripeCardPayment(payment),
+  );
+  return (
+    <p className="mt-2 text-second">
+      {isCard
+        ? "Refund the payment below. The customer then pays the invoice that replaces this one."
+        : "Does another invoice replace this one? Then reverse the payment below, and record it there. Otherwise, give the money back."}
+    </p>
   );
 }
 

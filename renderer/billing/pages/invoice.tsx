@@ -29,17 +29,26 @@ export type InvoiceParts = NonNullable<Awaited<ReturnType<typeof loadInvoice>>>;
 
 /** A part that can't be loaded is null, so that the others still show. */
 async function loadInvoice(id: string) {
-  const { get, ledger, recurringGet } = apiClient.invoices;
+  const { get, ledger } = apiClient.invoices;
+  const loading = nullIfMissing(get(id));
   const [invoice, payments, credits, repeat] = await Promise.all([
-    nullIfMissing(get(id)),
+    loading,
     ledger(id).catch(() => null),
     apiClient.creditNotes.list(id).catch(() => null),
-    recurringGet(id).then(
-      (schedule) => ({ schedule }),
-      () => null,
-    ),
+    loadRepeat(id, loading).catch(() => null),
   ]);
   return invoice && { invoice, ledger: payments, credits, repeat };
+}
+
+/** If a schedule has made this invoice and goes on, returns that one with its first invoice. */
+async function loadRepeat(id: string, loading: Promise<Invoice | null>) {
+  const { get, recurringGet } = apiClient.invoices;
+  const [schedule, invoice] = await Promise.all([recurringGet(id), loading]);
+  const firstId = invoice?.first_invoice_id;
+  if (schedule || !firstId) return { schedule, first: null };
+  const first = await nullIfMissing(get(firstId));
+  const firstSchedule = first && (await recurringGet(firstId));
+  return firstSchedule ? { schedule: firstSchedule, first } : { schedule, first: null };
 }
 
 function InvoiceDetails({ id }: { id: string }) {
@@ -52,7 +61,7 @@ function InvoiceDetails({ id }: { id: string }) {
   if (!parts) return <DocumentAbsent noun="invoice" load={load} />;
 
   const { invoice, ledger, repeat } = parts;
-  const loss = repeat?.schedule ? "It stops repeating, too." : "";
+  const loss = repeat?.schedule && !repeat.first ? "It stops repeating, too." : "";
   const settled = settledSplit(invoice.amount_paid.minor, ledger?.payments ?? []);
   return (
     <>

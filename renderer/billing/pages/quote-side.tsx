@@ -114,9 +114,11 @@ function waitingText(quote: Quote, reach: Reach): string {
 }
 
 function depositText(quote: Quote): string {
-  const { deposit, deposit_paid, deposit_refunded } = quote;
-  if (deposit_paid.minor > 0)
-    return `Deposit of ${withCurrency(quote, deposit_paid)} paid by card.`;
+  const { deposit, deposit_paid, deposit_refunded, deposit_by_hand } = quote;
+  if (deposit_paid.minor > 0) {
+    const paid = withCurrency(quote, deposit_paid);
+    return deposit_by_hand ? `${paid} is paid already.` : `Deposit of ${paid} paid by card.`;
+  }
   return deposit_refunded.minor > 0
     ? `Deposit of ${withCurrency(quote, deposit_refunded)} paid by card and refunded.`
     : `Deposit of ${withCurrency(quote, deposit)} was asked for but not collected online.`;
@@ -124,11 +126,11 @@ function depositText(quote: Quote): string {
 
 function acceptedText(quote: Quote): string {
   const { accepted_by_name, accepted_at, accepted_via, converted_invoice_id } = quote;
-  const { deposit } = quote;
+  const { deposit, deposit_paid } = quote;
   const by = accepted_via === "manual" ? "marked by you" : "online";
   return [
     `${accepted_by_name ?? "The customer"}${on(accepted_at, " on ")} (${by}).`,
-    deposit.minor > 0 && depositText(quote),
+    (deposit.minor > 0 || deposit_paid.minor > 0) && depositText(quote),
     converted_invoice_id
       ? "The invoice has been created — open it from the button above."
       : "Create the invoice when you are ready to bill. It starts as a draft with these lines, and any deposit already counts as paid.",

@@ -128,10 +128,11 @@ function InvoiceButton({ quote: { id, converted_invoice_id }, actions }: QuoteAc
 }
 
 async function voidQuote(quote: Quote, actions: Actions): Promise<void> {
-  const { id, deposit_paid, converted_invoice_id } = quote;
+  const { id, deposit_paid, deposit_by_hand, converted_invoice_id } = quote;
   const confirmPaid = deposit_paid.minor > 0 && !converted_invoice_id;
+  const refund = deposit_by_hand ? "give it back yourself" : "refund it in Stripe";
   const paid = confirmPaid
-    ? ` The customer paid a ${withCurrency(quote, deposit_paid)} deposit on it. Voiding does not refund it: refund it in Stripe, or convert the quote to an invoice to keep the payment on record.`
+    ? ` The customer paid a ${withCurrency(quote, deposit_paid)} deposit on it. Voiding does not refund it: ${refund}, or convert the quote to an invoice to keep the payment on record.`
     : "";
   const isSure = await confirm({
     title: "Void this quote?",

@@ -135,6 +135,9 @@ export function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFo
         onChange={(isOn) => set({ auto_send: isOn })}
         label="Issue and email it to the customer automatically. Off: it's made as a draft for you to check."
       />
+      <p className="text-second text-small">
+        The lines are repeated word for word, also a month that they name.
+      </p>
       <WorkedTime invoice={invoice} />
       <TheirChanges form={form} />
       <div className="mt-1 flex items-center gap-2">

@@ -11,14 +11,32 @@ interface RepeatProps {
   /**
    * Null if it could not be loaded. Then it can't be changed either, because that would overwrite the stored schedule.
    */
-  repeat: { schedule: InvoiceSchedule | null } | null;
+  repeat: {
+    schedule: InvoiceSchedule | null;
+    /** The invoice to which the schedule belongs, if it has made this one. */
+    first: Invoice | null;
+  } | null;
   actions: Actions;
   onRetry: () => void;
 }
 
 export function Repeat({ invoice, repeat, actions, onRetry }: RepeatProps) {
   const [isOpen, setOpen] = useState(false);
-  const schedule = repeat?.schedule ?? null;
+  const { schedule = null, first = null } = repeat ?? {};
+  if (schedule && first) {
+    return (
+      <SideCard title="Repeat">
+        <Summary invoice={first} schedule={{ ...schedule, last_invoice_id: null }} />
+        <p className="mt-1">
+          Change or stop this on{" "}
+          <Link to={`/invoices/${first.id}`} className="font-medium underline">
+            {first.number ?? "the first draft"}
+          </Link>
+          .
+        </p>
+      </SideCard>
+    );
+  }
   return (
     <SideCard
       title="Repeat"

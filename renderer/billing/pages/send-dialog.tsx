@@ -1,5 +1,6 @@
 import { Send } from "lucide-react";
 import { type FormEvent, useRef, useState } from "react";
+import { Link } from "react-router";
 import { toast } from "sonner";
 import type { BilledDocument } from "../../../domain/api/billing/documents.ts";
 import { withCurrency } from "../../../domain/papers.ts";
@@ -8,11 +9,12 @@ import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { FromField, useSender } from "../../records/from-field.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { FormField } from "../../ui/form.tsx";
+import { FormField, FormNotice } from "../../ui/form.tsx";
 import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { DocumentKind } from "../kinds.ts";
+import { ToField } from "./to-field.tsx";
 
 interface SendDialogProps {
   noun: DocumentKind;
@@ -34,6 +36,8 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
     "billing",
   );
   const [to, setTo] = useState("");
+  const toInput = useRef<HTMLInputElement>(null);
+  const [hasTried, setTried] = useState(false);
   const [typedTexts, setTypedTexts] = useState<{ subject?: string; message?: string }>({});
   const [attaches, setAttaches] = useState(true);
   const [isSending, setSending] = useState(false);
@@ -45,12 +49,17 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   const knownSentAt = useRef(document.sent_at);
 
   const { sender, isReady } = from;
-  const standard = defaults.state === "loaded" ? defaults.value : { subject: "", message: "" };
+  const loaded = defaults.state === "loaded" ? defaults.value : undefined;
+  const standard = loaded ?? { subject: "", message: "" };
+  const { how_to_pay = "details", has_address = true } = loaded ?? {};
+  const lacksAddress = !has_address && !to.trim();
   const { subject = standard.subject, message = standard.message } = typedTexts;
 
   async function send(event: FormEvent) {
     event.preventDefault();
     if (isSending || !isReady || !sender) return;
+    setTried(true);
+    if (lacksAddress) return toInput.current?.focus();
     setSending(true);
     setProblem(null);
     const typed = { to: to.trim(), subject: subject.trim(), message: message.trim() };
@@ -92,17 +101,24 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
       onClose={onClose}
     >
       <FromField from={from} />
-      <FormField
-        label="To"
-        hint="Several addresses are separated by commas. Leave it blank to use their billing email."
-      >
-        <TextInput
-          inputMode="email"
-          value={to}
-          placeholder={customer_name ? `${customer_name}'s billing email` : "Their billing email"}
-          onChange={({ target }) => setTo(target.value)}
-        />
-      </FormField>
+      <ToField
+        document={document}
+        defaults={loaded}
+        input={toInput}
+        isMissing={hasTried && lacksAddress}
+        value={to}
+        onChange={setTo}
+      />
+      {how_to_pay === "missing" && (
+        <FormNotice tone="warn">
+          This invoice doesn't say how to pay it: your bank details are missing, and your customer
+          can't pay by card.{" "}
+          <Link to="/settings/invoicing" className="font-medium underline">
+            Write them under “How to pay”
+          </Link>
+          , and they are on this invoice, too.
+        </FormNotice>
+      )}
       <FormField label="Subject">
         <TextInput
           maxLength={200}
@@ -115,7 +131,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
         label="Message"
         hint={
           noun === "invoice"
-            ? "Sits above the invoice in the email. The lines, totals and how to pay follow it. Change the standard wording under Settings → Invoicing → Email."
+            ? `Sits above the invoice in the email. The lines${how_to_pay === "details" ? ", totals and how to pay" : " and totals"} follow it. Change the standard wording under Settings → Invoicing → Email.`
             : "Sits above the quote in the email. The lines and the total follow it."
         }
       >

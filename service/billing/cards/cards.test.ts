@@ -115,10 +115,12 @@ test("a payment counts if the customer never returns, and a page with a wrong am
 test("card payments get a receipt automatically, and the log shows a receipt that failed", async () => {
   const { url, mails } = await mailSink();
   const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
-  const { service, account, issued, link, page, stripe } = await cardShop(undefined, env);
-  const payByCard = async () => {
-    const path = await link("invoices", (await issued()).id);
-    await page(`${path}/pay`, {});
+  const shop = await cardShop(undefined, env);
+  const { service, account, issued, quoted, link, page, stripe } = shop;
+  const payByCard = async (kind: "invoices" | "quotes" = "invoices") => {
+    const { id } = kind === "quotes" ? await quoted({ deposit_percent: "25" }) : await issued();
+    const path = await link(kind, id);
+    await page(`${path}/${kind === "quotes" ? "accept" : "pay"}`, { name: "Ada" });
     stripe.pay();
     await Promise.all([page(`${path}?back`), page(`${path}?back`)]);
     for (let times = 0; times < 2; times++) {
@@ -133,18 +135,24 @@ test("card payments get a receipt automatically, and the log shows a receipt tha
       attachments: [{}],
     },
   ]);
+  await payByCard("quotes");
+  expect((await mails())[1]).toMatchObject({
+    text: expect.stringContaining("your deposit of USD 25.00 on quote QT-0001"),
+    attachments: [{}],
+  });
   account.write((tx) => suspend(tx, ["email"]));
   await payByCard();
   account.write((tx) => suspend(tx, []));
   service.setTime(600_000);
   await service.service.tick();
-  expect(await mails()).toHaveLength(2);
+  expect(await mails()).toHaveLength(3);
   delete env.HALVERY_SMTP_URL;
   await payByCard();
+  await payByCard("quotes");
   const failed = account.all(
     "SELECT metadata ->> 'number' AS number FROM activity WHERE action = 'receipt_failed'",
   );
-  expect(failed).toEqual([{ number: "INV-0003" }]);
+  expect(failed).toEqual([{ number: "INV-0003" }, { number: "QT-0002" }]);
 });
 
 test("payments since a backup or copy was made still count after it is restored, with one receipt", async () => {

@@ -1,18 +1,15 @@
 /** Stores the outcome of a payment page, and records the money on its invoice or quote. */
-import { moneyValue } from "../../../domain/money.ts";
-import { withCurrency } from "../../../domain/papers.ts";
 import { dateKeyInZone } from "../../../domain/zones.ts";
 import type { Checkout } from "../../core/providers/stripe.ts";
 import { accountZone } from "../../core/settings/zone.ts";
 import { type Actor, type Tx, update } from "../../core/store/account.ts";
 import { actingAs } from "../../core/store/acting.ts";
 import { quietIfOld } from "../../core/store/restored.ts";
-import { createOwnerTask } from "../../tasks/owner-tasks.ts";
 import { sendReceiptLater } from "../emails/receipts.ts";
 import { invoiceById } from "../invoices.ts";
 import { ledgerOf, recordDeposit, recordPayment } from "../payments.ts";
 import { acceptQuote, quoteById } from "../quotes/quotes.ts";
-import type { StoredInvoice, StoredQuote } from "../rows.ts";
+import { createRefundTask } from "../refund-task.ts";
 import { documentExists } from "./payable.ts";
 
 export interface CheckoutRow {
@@ -73,27 +70,21 @@ export function recordCardPayment(
     const quote = quoteById(tx, quote_id);
     const accepted_by_name = row.accepted_by_name ?? quote.customer.name;
     const guest = asGuest(tx, id, accepted_by_name);
-    const { invoice_id: countsOn } = recordDeposit(guest, quote, payment);
-    if (countsOn) reportOverpayment(tx, countsOn, amount_minor);
-    else if (quote.converted_invoice_id) {
+    const { id: paid, invoice_id: countsOn } = recordDeposit(guest, quote, payment);
+    if (!tx.quiet) sendReceiptLater(tx, paid);
+    const reportUnneeded = (why: string) =>
       createRefundTask(
         tx,
         quote,
         amount_minor,
-        `quote ${quote.number}, whose invoice has another currency`,
+        (paid) => `${paid} by card on quote ${quote.number}, ${why}. Refund it in Stripe.`,
       );
-    }
+    if (countsOn) reportOverpayment(tx, countsOn, amount_minor);
+    else if (quote.converted_invoice_id) reportUnneeded("whose invoice has another currency");
     // The quote may have expired since, but the customer paid in time.
     if (quote.status === "open") {
       acceptQuote(guest, quote_id, { accepted_by_name, accepted_via: "online" });
-    } else if (quote.status !== "accepted") {
-      createRefundTask(
-        tx,
-        quote,
-        amount_minor,
-        `quote ${quote.number}, which wasn't open any more`,
-      );
-    }
+    } else if (quote.status !== "accepted") reportUnneeded("which wasn't open any more");
   }
 }
 
@@ -112,20 +103,7 @@ function reportOverpayment(tx: Tx, invoiceId: string, paid: number): void {
     tx,
     invoice,
     Math.min(paid, overpaid.minor),
-    `invoice ${invoice.number}, ${why}`,
+    (paid) =>
+      `${paid} by card on invoice ${invoice.number}, ${why}. Refund it from the invoice's payments.`,
   );
-}
-
-function createRefundTask(
-  tx: Tx,
-  document: StoredInvoice | StoredQuote,
-  minor: number,
-  what: string,
-): void {
-  const { customer, currency } = document;
-  const amount = withCurrency({ currency }, moneyValue(minor, currency));
-  createOwnerTask(tx, document, {
-    title: `Give ${amount} back, or settle it with ${customer.name}`,
-    notes: `${customer.name} paid ${amount} by card on ${what}. Refund it ${"due_date" in document ? "from the invoice's payments" : "in Stripe"}.`,
-  });
 }

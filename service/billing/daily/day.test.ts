@@ -52,7 +52,11 @@ test("an invoice repeats once for each date, even if the computer was off on som
     issue_date: "2027-03-17",
     due_date: "2027-03-31",
     total: { display: "100.00" },
+    first_invoice_id: id,
   });
+  // Otherwise, the customer would get two invoices each week.
+  const own = await call("PUT", `/invoices/${invoices[0]?.id}/recurring`, schedule());
+  expect(own.body.message).toContain("Change that on INV-0001.");
   await call("DELETE", `/invoices/${id}`);
   await service.passDays(14);
   expect((await list()).total).toBe(4);

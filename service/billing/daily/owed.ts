@@ -54,8 +54,10 @@ export const invoiceMessages: Messages = {
 export const paymentMessages: Messages = {
   recheck(tx, { id }) {
     const payment = tx.get<BilledTo & { reversed_at: string | null }>(
-      `SELECT p.reversed_at, i.contact_id, i.company_id FROM invoice_payments p
-       LEFT JOIN invoices i ON i.id = p.invoice_id WHERE p.id = ?`,
+      `SELECT p.reversed_at, iif(i.id IS NULL, q.contact_id, i.contact_id) AS contact_id,
+         iif(i.id IS NULL, q.company_id, i.company_id) AS company_id
+       FROM invoice_payments p
+       LEFT JOIN invoices i ON i.id = p.invoice_id LEFT JOIN quotes q ON q.id = p.quote_id WHERE p.id = ?`,
       id,
     );
     if (!payment || payment.reversed_at) return { leftOut: "Left out: this payment was reversed." };

@@ -1,7 +1,6 @@
 /** Reminds customers of unpaid invoices: once for each step that the user has chosen, and at most once a day. */
 import { DAY_MS } from "../../../domain/durations.ts";
 import { addDays } from "../../../domain/invoices.ts";
-import { withCurrency } from "../../../domain/papers.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../../domain/zones.ts";
 import { Refusal } from "../../core/refusal.ts";
 import type { Service } from "../../core/service.ts";
@@ -13,7 +12,7 @@ import { mapWithPauses } from "../../core/store/chunks.ts";
 import { timeAfter } from "../../core/store/times.ts";
 import { cancelReminders } from "../emails/outcomes.ts";
 import { prepareEmail } from "../emails/send.ts";
-import { spelledDate } from "../emails/texts.ts";
+import { reminderText } from "../emails/texts.ts";
 import { documentLogFields, invoiceById, loadInvoice } from "../invoices.ts";
 import { type Reminders, remindersOf } from "../setup/choices.ts";
 import { IS_OWED, reminderKey } from "./owed.ts";
@@ -99,10 +98,7 @@ async function sendReminder(
   days: number,
 ): Promise<void> {
   const invoice = loadInvoice(account, id);
-  const daysLate = Temporal.PlainDate.from(invoice.due_date).until(accountDay(account)).days;
   const by = { kind: "schedule", id: "reminders", name: "Payment reminders" } as const;
-  const owed = withCurrency(invoice, invoice.balance);
-  const when = `${daysLate > 0 ? "was" : "is"} due on ${spelledDate(invoice.due_date)}`;
   const today = accountDay(account);
   const midnight = new Date(zonedTimeToInstant(today, "00:00", accountZone(account))).toISOString();
   const step = { invoice_id: id, days, sent_on: today };
@@ -110,13 +106,7 @@ async function sendReminder(
     const { write } = await prepareEmail(service, account, {
       emailedDocument: { document: "invoice", id, kind: "reminder" },
       about: { table: "invoices", id, as: reminderKey(invoice.balance.minor) },
-      subject: `Reminder: invoice ${invoice.number}, ${owed}`,
-      message: [
-        `Hi ${invoice.customer_name},`,
-        `A short reminder that invoice ${invoice.number} ${when}. ${owed} is still open.`,
-        "If you have paid in the last few days, thank you, and please ignore this.",
-        `Thanks,\n${invoice.business.name}`,
-      ].join("\n\n"),
+      ...reminderText(invoice, today),
     });
     account.write((tx) => {
       // Sends nothing if an earlier reminder was sent today, or is being sent.

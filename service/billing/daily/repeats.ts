@@ -56,7 +56,7 @@ export function setSchedule(
   invoiceId: string,
   { auto_send, ...body }: InvoiceScheduleBody,
 ): void {
-  const { status, lines, issue_date } = invoiceById(tx, invoiceId);
+  const { status, lines, issue_date, first_invoice_id } = invoiceById(tx, invoiceId);
   if (status === "void") throw refuse("CONFLICT", "This invoice is void, so it can't repeat.");
   if (lines.length > 0 && lines.every(isTimeLine)) throw refuse("CONFLICT", ONLY_TIME);
   const today = accountDay(tx);
@@ -64,6 +64,11 @@ export function setSchedule(
     throw refuse("INVALID_BODY", "The next invoice can't be made on a day that has passed.");
   }
   const before = rowOf(tx, invoiceId);
+  if (!before && first_invoice_id && rowOf(tx, first_invoice_id)) {
+    const { number } = invoiceById(tx, first_invoice_id);
+    const first = number ?? "the draft from which this one was made";
+    throw refuse("CONFLICT", `This invoice repeats already. Change that on ${first}.`);
+  }
   const { frequency, end_date } = body;
   const isDone = before?.last_run_date === body.next_run_date;
   // A schedule for the 31st shows February 28 as its next date, but continues on the 31st.
@@ -198,6 +203,7 @@ function copyInvoice(tx: Tx, source: StoredInvoice, today: string): string {
   if (lines.length === 0) throw refuse("CONFLICT", ONLY_TIME);
   return addInvoice(tx, {
     ...copyFields(source),
+    first_invoice_id: source.id,
     lines,
     exchange_rate: exchange_rate && (ratesOf(tx)[currency] || exchange_rate),
     issue_date: today,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { SendReply } from "../../../domain/api/billing/documents.ts";
+import type { EmailDefaults, SendReply } from "../../../domain/api/billing/documents.ts";
 import type { PaymentReply } from "../../../domain/api/billing/payments.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { mailSink } from "../../core/mail/testing.ts";
@@ -77,6 +77,39 @@ test("the user's own text is suggested for a paid invoice, but never sent withou
   });
   await send(`/invoices/${id}`);
   expect((await mails())[0]?.text).toContain("It is paid, and nothing is left to do.");
+});
+
+test("the dialog proposes people of a company, notices missing bank details, and reminds a late customer", async () => {
+  const { call, service, issued, send, mails } = await mailingShop();
+  const { company } = (
+    await call<{ company: { id: string } }>("POST", "/companies", { name: "Northwind" })
+  ).body;
+  const person = { first_name: "Bo", email: "bo@northwind.test", company_id: company.id };
+  await call("POST", "/contacts", person);
+  const { id } = await issued({ contact_id: null, company_id: company.id });
+  const defaults = async () =>
+    (await call<EmailDefaults>("GET", `/invoices/${id}/email-defaults`)).body;
+  expect(await defaults()).toMatchObject({
+    has_address: false,
+    people: [{ email: "bo@northwind.test", name: "Bo" }],
+    how_to_pay: "missing",
+  });
+  expect((await send(`/invoices/${id}`)).status).toBe(409);
+
+  // The invoice was issued without bank details, so it shows today's.
+  await call("PATCH", "/invoice-settings", { payment_instructions: "IBAN DE02" });
+  await send(`/invoices/${id}`, { to: "bo@northwind.test" });
+  expect((await mails())[0]?.text).toContain("How to pay\nIBAN DE02");
+  expect(await defaults()).toMatchObject({
+    has_address: true,
+    how_to_pay: "details",
+    subject: expect.stringContaining("Invoice INV-0001"),
+  });
+  service.setTime("2027-03-16T09:00:00Z");
+  expect(await defaults()).toMatchObject({
+    subject: "Reminder: invoice INV-0001, USD 100.00",
+    message: expect.stringContaining("was due on Mar 15, 2027"),
+  });
 });
 
 test("quotes and credit notes are emailed, too, without a link if customers can't reach the service", async () => {

@@ -8,10 +8,11 @@ import { actingAs } from "../../core/store/acting.ts";
 import { recordChange } from "../../core/store/change.ts";
 import { runOnce } from "../../core/store/once.ts";
 import { waitUntilSent } from "../../email/sending.ts";
-import { documentLogFields, invoiceById, loadInvoice } from "../invoices.ts";
+import { documentLogFields, loadInvoice } from "../invoices.ts";
 import { takeNumber } from "../numbers.ts";
-import { pdfOf, receiptPaper } from "../papers.ts";
-import { paymentById } from "../payments.ts";
+import { billedDocument, businessOn, pdfOf, receiptPaper } from "../papers.ts";
+import { paidDocument, paymentById } from "../payments.ts";
+import { quoteById } from "../quotes/quotes.ts";
 import { prepareEmail } from "./send.ts";
 
 interface Receipt {
@@ -52,9 +53,10 @@ export const receiptJob: JobHandler<{ id: string }> = {
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       return (tx) => {
-        const invoice = invoiceById(tx, paymentById(tx, id).invoice_id ?? "");
-        const metadata = { ...documentLogFields(invoice), error: error.message };
-        const entry = { entity: "invoice", id: invoice.id, action: "receipt_failed", metadata };
+        const { document, id: paidId } = paidDocument(tx, paymentById(tx, id));
+        const billed = billedDocument(tx, document, paidId);
+        const metadata = { ...documentLogFields(billed), error: error.message };
+        const entry = { entity: document, id: paidId, action: "receipt_failed", metadata };
         recordChange(actingAs(tx, RECEIPTS_ACTOR), entry);
       };
     }
@@ -74,25 +76,40 @@ async function writeReceipt(
     }
     return paymentById(tx, paymentId);
   });
-  const { receipt_number, invoice_id } = payment;
-  if (!receipt_number || !invoice_id) throw new Error("A deposit has no receipt.");
-  const invoice = loadInvoice(account, invoice_id);
-  const paper = receiptPaper(account, payment, invoice_id);
+  const receipt_number = payment.receipt_number ?? "";
+  const { document, id } = paidDocument(account, payment);
+  const billed = billedDocument(account, document, id);
+  const { name: business } = businessOn(account, billed);
+  const paper = receiptPaper(account, payment);
   const amount = paper.sums[0]?.amount ?? "";
-  const balanceText =
-    invoice.balance.minor > 0
-      ? `${withCurrency(invoice, invoice.balance)} is still open.`
-      : "Nothing is left to pay.";
+  const thanks =
+    document === "quote"
+      ? `Thank you for your deposit of ${amount} on quote ${billed.number}.${depositText(account, id)}`
+      : `Thank you for your payment of ${amount} on invoice ${billed.number}. ${balanceText(account, id)}`;
   const { write } = await prepareEmail(service, account, {
-    emailedDocument: { document: "invoice", id: invoice_id, kind: "receipt" },
+    emailedDocument: { document, id, kind: "receipt" },
     about: { table: "invoice_payments", id: paymentId },
-    subject: `Receipt ${receipt_number} from ${invoice.business.name}`,
-    message: `Hi ${invoice.customer_name},\n\nThank you for your payment of ${amount} on invoice ${invoice.number}. ${balanceText}\n\nThanks,\n${invoice.business.name}`,
-    paper: { paper, pdf: await pdfOf(service, account, paper, invoiceById(account, invoice_id)) },
+    subject: `Receipt ${receipt_number} from ${business}`,
+    message: `Hi ${billed.customer.name},\n\n${thanks}\n\nThanks,\n${business}`,
+    paper: { paper, pdf: await pdfOf(service, account, paper, billed) },
   });
   // A repeated request gets the same email.
   const email = account.write((tx) =>
     runOnce(tx, `receipt ${paymentId}`, () => ({ id: write(actingAs(tx, by)) })),
   );
   return { receipt_number, messageId: email.id };
+}
+
+/** A deposit may arrive after the quote was declined, or after its invoice got another currency. */
+function depositText(account: Account, quoteId: string): string {
+  const { status, converted_invoice_id } = quoteById(account, quoteId);
+  const isAwaited = status === "accepted" && !converted_invoice_id;
+  return isAwaited ? " It will be taken off your invoice." : "";
+}
+
+function balanceText(account: Account, invoiceId: string): string {
+  const invoice = loadInvoice(account, invoiceId);
+  return invoice.balance.minor > 0
+    ? `${withCurrency(invoice, invoice.balance)} is still open.`
+    : "Nothing is left to pay.";
 }

@@ -15,9 +15,9 @@ import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { assertFewHosted, type ChosenSender, writeToCustomer } from "../../email/customers.ts";
 import { keepFile } from "../../email/kept-files.ts";
 import { waitUntilSent } from "../../email/sending.ts";
-import { customerOf } from "../customers.ts";
 import { linkForEmail } from "../links.ts";
 import { billedDocument, type DocumentKind, documentPdf, paperOf } from "../papers.ts";
+import { billingAddresses } from "./billing-addresses.ts";
 import { emailBody } from "./email-body.ts";
 import {
   cancelAutomaticEmails,
@@ -136,37 +136,6 @@ export async function prepareEmail(
       return messageId;
     },
   };
-}
-
-/**
- * Companies often have no email address. Their reminders and receipts go to the address to which the user has first
- * sent the document, and repeated invoices to that of the first one.
- */
-function billingAddresses(
-  tx: Tx,
-  document: DocumentKind,
-  billed: ReturnType<typeof billedDocument>,
-): EmailAddress[] {
-  const customer = customerOf(tx, billed);
-  if (customer?.email) return [{ email: customer.email, name: customer.name }];
-  // Deleted customers get no more emails.
-  const first =
-    customer &&
-    tx.get<{ to_json: string }>(
-      `SELECT m.to_json FROM document_mails d JOIN email_messages m ON m.id = d.message_id
-     WHERE d.${document === "quote" ? "quote" : "invoice"}_id
-         IN (?1, (SELECT invoice_id FROM invoice_schedules WHERE id = ?2))
-       AND d.kind = 'document' AND d.state = 'sent' AND d.deleted_at IS NULL
-     ORDER BY d.created_at LIMIT 1`,
-      billed.id,
-      tx.by?.id ?? null,
-    );
-  if (first) return JSON.parse(first.to_json) as EmailAddress[];
-  const { name } = billed.customer;
-  if (!customer && (billed.contact_id || billed.company_id)) {
-    throw refuse("CONFLICT", `${name} was deleted, so nothing is sent to them by itself.`);
-  }
-  throw refuse("CONFLICT", `There is no e-mail address of ${name}.`);
 }
 
 const MAX_RECIPIENTS = 20;

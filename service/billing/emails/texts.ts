@@ -1,4 +1,5 @@
 /** The texts of emails with invoices, quotes and credit notes. */
+import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import {
   DEFAULT_INVOICE_EMAIL_MESSAGE,
   DEFAULT_INVOICE_EMAIL_SUBJECT,
@@ -6,6 +7,7 @@ import {
 } from "../../../domain/invoice-email.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { withCurrency } from "../../../domain/papers.ts";
+import { accountDay } from "../../core/settings/zone.ts";
 import type { Account, Tx } from "../../core/store/account.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { loadInvoice, receivedFor } from "../invoices.ts";
@@ -40,6 +42,11 @@ Here is credit note {number} for {amount}. It lowers what you owe us.
 Thanks,
 {business}`;
 
+interface EmailText {
+  subject: string;
+  message: string;
+}
+
 type Values = Parameters<typeof fillInvoiceEmail>[1];
 
 /**
@@ -51,7 +58,13 @@ export function emailTextFor(
   kind: DocumentKind,
   id: string,
   { isReviewed = false } = {},
-): { subject: string; message: string } {
+): EmailText {
+  const today = accountDay(db);
+  const invoice = kind === "invoice" ? loadInvoice(db, id) : null;
+  // A customer who is late already has the invoice.
+  if (invoice?.sent_at && invoice.balance.minor > 0 && invoice.due_date < today) {
+    return reminderText(invoice, today);
+  }
   const { subject, message, ...values } = templateFor(db, kind, id, isReviewed);
   return {
     // The subject has to be one line.
@@ -60,12 +73,27 @@ export function emailTextFor(
   };
 }
 
+export function reminderText(invoice: Invoice, today: string): EmailText {
+  const { number, customer_name, business, due_date } = invoice;
+  const owed = withCurrency(invoice, invoice.balance);
+  const when = `${due_date < today ? "was" : "is"} due on ${spelledDate(due_date)}`;
+  return {
+    subject: `Reminder: invoice ${number}, ${owed}`,
+    message: [
+      `Hi ${customer_name},`,
+      `A short reminder that invoice ${number} ${when}. ${owed} is still open.`,
+      "If you have paid in the last few days, thank you, and please ignore this.",
+      `Thanks,\n${business.name}`,
+    ].join("\n\n"),
+  };
+}
+
 function templateFor(
   db: Account | Tx,
   kind: DocumentKind,
   id: string,
   isReviewed: boolean,
-): Values & { subject: string; message: string } {
+): Values & EmailText {
   const commonValues = ({
     customer_name,
     business,

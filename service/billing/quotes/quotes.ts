@@ -41,6 +41,7 @@ export function toQuote(db: Account | Tx, row: StoredQuote): Quote {
     deposit: money(depositOf(row)),
     deposit_paid: money(deposits.paid),
     deposit_refunded: money(deposits.refunded),
+    deposit_by_hand: deposits.by_hand === 1,
     accepted_by_name: row.accepted_by_name,
     accepted_at: row.accepted_at,
     accepted_via: row.accepted_via,
@@ -67,12 +68,13 @@ export const depositOf = ({
 
 /** Returns the deposits that came in for a quote, less refunds. */
 const depositTotals = (db: Db, id: string) =>
-  db.get<{ paid: number; refunded: number }>(
+  db.get<{ paid: number; refunded: number; by_hand: 0 | 1 }>(
     `SELECT coalesce(sum(amount_minor), 0) AS paid,
-       coalesce(-sum(amount_minor) FILTER (WHERE method = 'refund'), 0) AS refunded
+       coalesce(-sum(amount_minor) FILTER (WHERE method = 'refund'), 0) AS refunded,
+       coalesce(max(method <> 'refund' AND coalesce(reference, '') NOT GLOB 'cs_*'), 0) AS by_hand
      FROM invoice_payments WHERE quote_id = ? AND reversed_at IS NULL AND deleted_at IS NULL`,
     id,
-  ) ?? { paid: 0, refunded: 0 };
+  ) ?? { paid: 0, refunded: 0, by_hand: 0 };
 
 export const createQuote = (tx: Tx, body: QuoteBody): string =>
   insert(tx, "quotes", toColumns(readQuote(tx, body)));

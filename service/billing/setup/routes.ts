@@ -21,6 +21,7 @@ import type { Service } from "../../core/service.ts";
 import { writeSetting } from "../../core/settings/stored.ts";
 import { softDelete } from "../../core/store/account.ts";
 import type { Db } from "../../core/store/sqlite.ts";
+import { lastTaxes } from "../documents.ts";
 import { changeNumbering, numbering } from "../numbers.ts";
 import { amount, currency, exchangeRate, rate } from "../request-schemas.ts";
 import { accountCurrency, changeSettings, loadSettings, taxNumbersOf } from "../settings.ts";
@@ -119,6 +120,7 @@ const settingsReply = (db: Db): InvoiceSettingsReply => ({
   settings: loadSettings(db),
   numbering: numbering(db, "invoice"),
   currencies: exchangeRates(db),
+  last_taxes: lastTaxes(db),
 });
 
 /** Returns the present settings in the form in which the page sends them. */
