@@ -43,6 +43,7 @@ async function openBookings({ slug = "maya", site = {}, timezoneId }: Options = 
       },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
       contactStatuses: { list: () => ({ statuses: [] }) },
+      invoiceSettings: { get: () => ({ settings: { business_address: "4 Mill Lane\nGuelph" } }) },
       contacts: {
         pick: (name: string) => (name === "Ada" ? [{ id: "ada", first_name: "Ada" }] : []),
       },
@@ -136,6 +137,8 @@ test("a meeting type can be created, and the form keeps its values if the servic
   await button("Wed").click();
   await page.getByLabel("Duration").selectOption("custom");
   await page.getByLabel("Meeting length in minutes").fill("47.6");
+  await page.getByLabel("Location type").selectOption("in-person");
+  await button("Use your business address: 4 Mill Lane, Guelph").click();
   refuse("Another meeting type has the URL slug already.");
   await button("Create").click();
   await page.getByText("has the URL slug already").waitFor();
@@ -148,7 +151,7 @@ test("a meeting type can be created, and the form keeps its values if the servic
       name: "Intro call",
       slug: "intro-call",
       duration_min: 48,
-      location: null,
+      location: "4 Mill Lane, Guelph",
       availability: expect.objectContaining({ days: [1, 2, 4, 5], overrides: [] }),
     }),
   ]);

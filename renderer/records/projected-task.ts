@@ -33,8 +33,12 @@ export function appointmentTitle(task: Pick<Task, "title" | "contact_name">): st
   return guest && foldText(guest) === foldText(task.contact_name ?? "") ? topic : task.title;
 }
 
+/** The name of the guest as booked, which may be a child's, or otherwise the contact's. */
+export const guestOf = (task: Pick<Task, "title" | "contact_name">): string | null =>
+  partsOf(task)[1] ?? task.contact_name;
+
 /** The title for narrow places, which cut off its end. A meeting begins with who comes: "Sam Lee — Site visit". */
 export function guestFirstTitle(task: Pick<Task, "title" | "contact_name" | "kind">): string {
-  const [topic, guest = task.contact_name] = partsOf(task);
-  return task.kind === "meeting" && guest ? `${guest} — ${topic}` : task.title;
+  const guest = guestOf(task);
+  return task.kind === "meeting" && guest ? `${guest} — ${partsOf(task)[0]}` : task.title;
 }

@@ -5,6 +5,7 @@ import type { MeetingLocation, MeetingType } from "../../../domain/api/calendar.
 import { createsLink, MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { apiClient } from "../../api/client.ts";
 import { replyOrThrow } from "../../api/reply-or-throw.ts";
+import { BusinessAddressOffer } from "../../calendar/index.ts";
 import { TheirChanges } from "../../records/form/their-changes.tsx";
 import { useSharedForm } from "../../records/form/use-shared-form.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -12,7 +13,9 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { SelectInput, TextArea, TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
+import { toastFollowUp } from "../../ui/toast.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { stillBooked } from "./closed-times.ts";
 import { HoursFields } from "./hours.tsx";
 import { IntakeQuestionsEditor } from "./questions.tsx";
 import { LengthField, NumberSelect, RemindersField } from "./selects.tsx";
@@ -59,6 +62,7 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
       toast.success(type ? "Saved." : "Created.");
       form.finish();
       onSaved();
+      if (type) toastFollowUp(await stillBooked(type, values).catch(() => null));
     } catch (failure) {
       toast.error(cleanErrorMessage(failure));
     }
@@ -196,13 +200,18 @@ function LocationFields({ values, set }: FieldsProps) {
       {createsLink(location_type) ? (
         <p className="self-center text-muted text-small">{LINK_NOTES[location_type]}</p>
       ) : (
-        <FormField label="Details" hint="Link, address, or instructions shown to booker.">
-          <TextInput
-            placeholder="https://meet.example.com/your-room"
-            value={location}
-            onChange={(event) => set({ location: event.target.value })}
-          />
-        </FormField>
+        <div>
+          <FormField label="Details" hint="Link, address, or instructions shown to booker.">
+            <TextInput
+              placeholder="https://meet.example.com/your-room"
+              value={location}
+              onChange={(event) => set({ location: event.target.value })}
+            />
+          </FormField>
+          {location_type === "in-person" && !location.trim() && (
+            <BusinessAddressOffer onUse={(address) => set({ location: address })} />
+          )}
+        </div>
       )}
     </>
   );

@@ -2,6 +2,7 @@ import type { MeetingLocation } from "../../../domain/api/calendar.ts";
 import { MEETING_LOCATIONS } from "../../../domain/meetings.ts";
 import { classes } from "../../ui/classes.ts";
 import { TextInput } from "../../ui/input.tsx";
+import { BusinessAddressOffer } from "./business-address.tsx";
 import type { StepProps } from "./dialog.tsx";
 import { LOCATION_ICONS } from "./location-icons.ts";
 
@@ -57,6 +58,9 @@ export function WhereStep({ plan, set }: StepProps) {
             placeholder={placeholder}
             onChange={({ target }) => set({ location: target.value })}
           />
+        )}
+        {locationType === "in-person" && !location.trim() && (
+          <BusinessAddressOffer onUse={(address) => set({ location: address })} />
         )}
       </div>
       <p className="mt-2 text-muted text-small">
