@@ -23,6 +23,7 @@ async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
+      meetingTypes: { list: () => ({ ok: true, items: [{ is_active: 1 }] }) },
       tasks: {
         list: () => [...stored.values()].filter((task) => !("is_virtual" in task)),
         get: (id: string) => stored.get(id),
@@ -403,4 +404,13 @@ test("changes by colleagues are shown within 30 seconds, but not while something
   await page.getByText("2:00 PM").waitFor();
   await page.clock.fastForward("00:31");
   await page.getByText("3:00 PM").waitFor();
+});
+
+test("a new event says that it closes the booking pages", async () => {
+  const { page } = await openCalendar([entry("a", "Site visit", "2027-03-10T10:15", null)]);
+  const note = page.getByText("Nobody can book online then.");
+  await page.getByRole("button", { name: "Event", exact: true }).click();
+  await note.waitFor();
+  await page.getByRole("dialog").getByText("Task", { exact: true }).click();
+  await note.waitFor({ state: "detached" });
 });

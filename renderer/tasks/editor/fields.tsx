@@ -9,6 +9,7 @@ import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { KindDot } from "../kind-dot.tsx";
 import { TASK_KIND_HINTS, TASK_KIND_LABELS, TASK_KINDS } from "../kinds.ts";
+import { BusyNote } from "./busy-note.tsx";
 import { ColourSwatchPicker } from "./colour-picker.tsx";
 import { ReminderField } from "./reminder-field.tsx";
 import { RepeatFields } from "./repeat-fields.tsx";
@@ -91,6 +92,7 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
           />
         </FormField>
       )}
+      {kind === "event" && <BusyNote />}
       {kind === "meeting" && (
         <FormField
           label="Location"
