@@ -5,6 +5,7 @@ import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { PROGRAM_KEY_HEADER } from "../../domain/api/identity.ts";
 import { MAYBE_SAVED, UNTRUSTED_CERTIFICATE } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
+import { sendAgainIfLate } from "./send-again.ts";
 import { isRestarting, keyForService, serviceAddress } from "./service-process.ts";
 import { streamingFetch } from "./streaming-fetch.ts";
 
@@ -17,6 +18,8 @@ interface Request extends Omit<RequestInit, "body"> {
    * working on them: they wait as long as the service answers other requests.
    */
   timeoutMs?: number;
+  /** True if the service does the same thing only once, although it gets this write twice. */
+  mayRepeat?: boolean;
   /** Gets a reply that is too long for memory. It starts again if the request is repeated. */
   take?: (content: ReadableStream<Uint8Array>) => Promise<void>;
 }
@@ -55,6 +58,8 @@ export interface ServiceReply {
 /** Shown in the list of places where the account is signed in. */
 const USER_AGENT = `Halvery/${program.version} (${encodeURIComponent(hostname())})`;
 
+/** Characters. A longer write may just take its time on a slow line. */
+const MAX_REPEATED_LENGTH = 100_000;
 const RETRY_PAUSE_MS = 100;
 const MAX_RETRIES = 100;
 
@@ -64,7 +69,7 @@ const MAX_RETRIES = 100;
  */
 export async function requestService(
   path: string,
-  { timeoutMs, take, ...init }: Request = {},
+  { timeoutMs, mayRepeat = false, take, ...init }: Request = {},
 ): Promise<ServiceReply> {
   const key = keyForService();
   const headers = {
@@ -85,11 +90,17 @@ export async function requestService(
       const response = await abortIfSilent(
         limit,
         limit === undefined ? base : undefined,
-        (silence) => {
-          const signal = AbortSignal.any([silence, init.signal].flatMap((source) => source ?? []));
-          return typeof body === "object"
-            ? streamingFetch(base + path, { method: init.method, headers, signal, body })
-            : fetch(base + path, { ...init, headers, signal } as RequestInit);
+        (silence, isLate) => {
+          const signal = AbortSignal.any(init.signal ? [silence, init.signal] : [silence]);
+          const sendAnew = (signal: AbortSignal) =>
+            streamingFetch(base + path, { method: init.method, headers, signal, body });
+          if (typeof body === "object") return sendAnew(signal);
+          const send = (signal: AbortSignal) =>
+            fetch(base + path, { ...init, headers, signal } as RequestInit);
+          const isSmall = (body?.length ?? 0) <= MAX_REPEATED_LENGTH;
+          return mayRepeat && isSmall
+            ? sendAgainIfLate(signal, isLate, [send, sendAnew])
+            : send(signal);
         },
       );
       const { ok, status, body: content } = response;
@@ -142,25 +153,28 @@ function trustSystemCertificates(): boolean {
 
 /**
  * Aborts a read if no reply begins within `timeoutMs`. For a write, pass the address of the service instead: the write
- * is aborted only if the service doesn't answer other requests either.
+ * is aborted only if the service doesn't answer other requests either. If it does, the write counts as late.
  */
 async function abortIfSilent<T>(
   timeoutMs: number | undefined,
   writeAddress: string | undefined,
-  run: (signal?: AbortSignal) => Promise<T>,
+  run: (signal: AbortSignal, isLate: Promise<void>) => Promise<T>,
 ): Promise<T> {
-  if (timeoutMs === undefined && writeAddress === undefined) return run();
   const silence = new AbortController();
+  const late = Promise.withResolvers<void>();
   let isOver = false;
   let timer = setTimeout(check, timeoutMs ?? READ_TIMEOUT_MS - CHECK_TIMEOUT_MS);
   async function check(): Promise<void> {
     const isAtWork =
       writeAddress !== undefined && (await isAnswering(writeAddress, CHECK_TIMEOUT_MS));
     if (!isAtWork) silence.abort(new NoAnswerError(writeAddress ? MAYBE_SAVED : SILENT));
-    else if (!isOver) timer = setTimeout(check, READ_TIMEOUT_MS);
+    else if (!isOver) {
+      timer = setTimeout(check, READ_TIMEOUT_MS);
+      late.resolve();
+    }
   }
   try {
-    return await run(silence.signal);
+    return await run(silence.signal, late.promise);
   } finally {
     isOver = true;
     clearTimeout(timer);
@@ -172,7 +186,9 @@ const SHORT_CHECK_TIMEOUT_MS = 3_000;
 
 /** Any reply counts, even an error. */
 const isAnswering = (base: string, timeoutMs: number): Promise<boolean> =>
-  abortIfSilent(timeoutMs, undefined, (signal) => fetch(base, { method: "HEAD", signal })).then(
+  abortIfSilent(timeoutMs, undefined, (signal) =>
+    streamingFetch(base, { method: "HEAD", signal }),
+  ).then(
     () => true,
     (error) => !(error instanceof NoAnswerError),
   );

@@ -182,21 +182,38 @@ test.each([
   expect(received).toHaveLength(1);
 });
 
-test("a write waits while the service answers other requests, and fails when it hangs", async () => {
-  const methods: string[] = [];
-  await fakeService(({ method }) => (methods.push(method) === 2 ? [200, {}] : "hang"));
+/** Makes timers pass fifty times as fast. */
+function runClockFaster(): void {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const clock = setInterval(() => vi.advanceTimersByTime(1_000), 20);
   onTestFinished(() => {
     clearInterval(clock);
     vi.useRealTimers();
   });
+}
+
+test("a write waits while the service answers other requests, and fails when it hangs", async () => {
+  const methods: string[] = [];
+  await fakeService(({ method }) => (methods.push(method) === 2 ? [200, {}] : "hang"));
+  runClockFaster();
   const write = () => failureOf(workerApi("/contacts", { method: "POST", body: {} }));
   expect(await write()).toMatchObject({ code: "NETWORK", message: MAYBE_SAVED });
-  expect(methods).toEqual(["POST", "HEAD", "HEAD"]);
+  expect(methods).toEqual(["POST", "HEAD", "POST", "HEAD"]);
   // The next write isn't even sent.
   expect(await write()).toMatchObject({ message: "The account service doesn't answer." });
-  expect(methods).toEqual(["POST", "HEAD", "HEAD", "HEAD"]);
+  expect(methods).toEqual(["POST", "HEAD", "POST", "HEAD", "HEAD"]);
+});
+
+test("a small write without a reply is sent once more, and the first reply counts", async () => {
+  let posts = 0;
+  const received = await fakeService(({ method }) => {
+    if (method === "HEAD") return [200];
+    return ++posts === 1 ? "hang" : [201, { id: "c1" }];
+  });
+  runClockFaster();
+  expect(await workerApi("/contacts", { method: "POST", body: {} })).toEqual({ id: "c1" });
+  const ids = received.flatMap(({ method, requestId }) => (method === "POST" ? [requestId] : []));
+  expect(ids).toEqual([expect.any(String), ids[0]]);
 });
 
 test.each([

@@ -117,7 +117,7 @@ async function send(
   if (requestId) headers[REQUEST_ID_HEADER] = requestId;
 
   const reply = await withRetries(mayRepeat, `${method} ${path}`, () =>
-    requestService(address, { method, headers, body, duplex: "half", take }),
+    requestService(address, { method, headers, body, duplex: "half", take, mayRepeat }),
   );
   if (reply.ok) return reply;
   const content = jsonOf(reply);

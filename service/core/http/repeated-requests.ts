@@ -1,7 +1,7 @@
 /**
  * If a connection breaks, the desktop can't know whether its request was carried out, so it sends the request again
  * under the same id. A request that created something (status 201) gets the first reply again for a day. Other
- * replies are remembered for seconds only, because the user may want the same action again.
+ * replies are remembered for a minute only, because the user may want the same action again.
  */
 import { REQUEST_ID_HEADER } from "../../../domain/repeated.ts";
 import type { App } from "../area.ts";

@@ -62,7 +62,7 @@ test("the same id after a day is a new request", async () => {
   expect(await send()).toEqual({ sent: 2 });
 });
 
-test("a request that only reads writes nothing, and runs again after some seconds", async () => {
+test("a request that only reads writes nothing, and runs again after a minute", async () => {
   const { account } = await testService().signUp();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -75,7 +75,7 @@ test("a request that only reads writes nothing, and runs again after some second
   const { writes } = account;
   expect(await ask()).toEqual({ asked: 1 });
   expect(await ask()).toEqual({ asked: 1 });
-  vi.advanceTimersByTime(10_000);
+  vi.advanceTimersByTime(60_000);
   expect(await ask()).toEqual({ asked: 2 });
   expect(account.writes).toBe(writes);
 });

@@ -1,0 +1,32 @@
+type Send = (signal: AbortSignal) => Promise<Response>;
+
+/**
+ * Sends a request once more when it is late, by the second function. After a change of the network, the first one may
+ * have gone out on a connection that the router has forgotten. It may also just be slow, so it goes on. The first reply
+ * counts, and ends the other request.
+ */
+export async function sendAgainIfLate(
+  signal: AbortSignal,
+  isLate: Promise<void>,
+  [send, sendAnew]: [Send, Send],
+): Promise<Response> {
+  const ends = [new AbortController(), new AbortController()] as const;
+  const signalOf = (end: AbortController) => AbortSignal.any([signal, end.signal]);
+  const first = send(signalOf(ends[0]));
+  const isOver = first.then(
+    () => true,
+    () => true,
+  );
+  if (await Promise.race([isOver, isLate])) return first;
+  const second = sendAnew(signalOf(ends[1]));
+  try {
+    const { reply, other } = await Promise.any([
+      first.then((reply) => ({ reply, other: ends[1] })),
+      second.then((reply) => ({ reply, other: ends[0] })),
+    ]);
+    other.abort();
+    return reply;
+  } catch (error) {
+    throw (error as AggregateError).errors[0];
+  }
+}
