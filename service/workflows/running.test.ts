@@ -224,17 +224,7 @@ test("if the service is killed amid 500 runs, each step is done once, and unknow
 });
 
 test("a reminder after a wait knows the present status of the invoice and the quote", async () => {
-  const {
-    service: on,
-    call,
-    account,
-    token,
-    issued,
-    pay,
-    quoted,
-    link,
-    page,
-  } = await billingAccount();
+  const { service: on, call, account, token, issued, pay, quoted } = await billingAccount();
   const workflows = workflowsOf({ account, token, call }, on);
   const remind = (trigger_event: string, status: string) =>
     workflows.create({
@@ -254,7 +244,7 @@ test("a reminder after a wait knows the present status of the invoice and the qu
   await workflows.settle();
   await pay(paid.id, "100");
   await pay(open.id, "40");
-  await page(`${await link("quotes", accepted.id)}/accept`, { name: "Ada" });
+  await call("POST", `/quotes/${accepted.id}/accept`, {});
   on.setTime(2 * DAY_MS);
   await workflows.settle();
   const tasks = account.all("SELECT title FROM tasks").map(({ title }) => title);
