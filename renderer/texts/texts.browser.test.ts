@@ -233,12 +233,19 @@ test("a new message in the open conversation is marked as read once the user mov
   });
   await open("Ada");
   await message.fill("Hello");
+  await page.getByRole("button", { name: "New", exact: true }).click();
+  await page.getByRole("dialog").waitFor();
   ada = { ...ada, unread_count: 1, last_arrival: "2026-01-05T09:03:00.000Z" };
   await page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
-  await page.getByRole("listitem").getByText("1", { exact: true }).waitFor();
+  const count = page.getByRole("listitem", { includeHidden: true }).getByText("1", { exact: true });
+  await count.waitFor();
+  // The dialog may cover the new message.
+  await page.mouse.move(300, 300);
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
   await page.waitForTimeout(500);
   expect(read).toEqual([]);
-  await page.mouse.move(300, 300);
+  await page.mouse.move(310, 300);
   await expect.poll(() => read).toEqual([["c:Ada", ada.last_arrival]]);
 });
 

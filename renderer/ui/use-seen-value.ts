@@ -1,5 +1,9 @@
-/** Whether the user has seen something new: the window has the focus, and mouse or keyboard were used since. */
+/**
+ * Whether the user has seen something new: the window has the focus, and mouse or keyboard were used since. While a dialog
+ * is open, this doesn't count, because the dialog may cover it.
+ */
 import { useEffect, useState } from "react";
+import { isDialogOpen } from "./modal.tsx";
 
 const SIGNS = ["pointermove", "pointerdown", "keydown", "wheel"];
 
@@ -11,7 +15,7 @@ export function useSeenValue<Value>(value: Value, needsSeeing: boolean): Value {
     if (!isNew) return;
     if (!needsSeeing) return setSeen(value);
     const look = () => {
-      if (document.hasFocus()) setSeen(value);
+      if (document.hasFocus() && !isDialogOpen()) setSeen(value);
     };
     for (const sign of SIGNS) window.addEventListener(sign, look, { passive: true, capture: true });
     return () => {
