@@ -53,6 +53,17 @@ export function noticesFor(
   ];
 }
 
+/**
+ * Returns what is announced even to somebody who works in Halvery, or has just started it: calls, and changes by guests.
+ * The pages show the rest.
+ */
+export const withoutMessages = (news: NewMessages): NewMessages => ({
+  ...news,
+  sms: [],
+  email: [],
+  bookings: news.bookings?.filter(({ action }) => action !== "booked"),
+});
+
 function summarize(notices: Notice[], title: string, what: string, route: string): Notice[] {
   if (notices.length <= MAX_SINGLE_NOTICES) return notices;
   return [{ title, body: `${notices.length} ${what}`, route }];

@@ -184,6 +184,8 @@ test("new messages are announced from the second pass on, and only to their own 
   bookings = [{ action: "booking_cancelled", name: "Site visit with Ben" }];
   await notifyNewMessages(shell);
   expect(texts().at(-1)).toBe("Booking cancelled: Site visit with Ben");
+  sms = [text(4)];
+  bookings = [];
   focused = true;
   await notifyNewMessages(shell);
   focused = false;
@@ -191,6 +193,46 @@ test("new messages are announced from the second pass on, and only to their own 
   await notifyNewMessages(shell);
   expect(shown).toHaveLength(7);
   expect(received.at(-1)?.path).toBe("/notifications/since");
+});
+
+test("calls, and bookings that guests have changed, are announced with the focus, too, and after a start", async () => {
+  signInAs("u8");
+  const news = {
+    sms: [{ from: "Anna", preview: "Hello", thread_key: "c:1" }],
+    email: [],
+    calls: [{ from: "Ben", left_message: 1 }],
+    answered: [{ from: "Cleo", summary: "Wants a quote." }],
+    bookings: [
+      { action: "booked", name: "Visit" },
+      { action: "booking_cancelled", name: "Fitting" },
+    ],
+  };
+  const received = await service({
+    "/notifications/since": (query) => ({
+      ...(query.has("calls") ? news : { sms: [], email: [] }),
+      cursor: { sms: "s", email: "e", calls: "until" },
+    }),
+  });
+  const announced = [
+    "Booking cancelled: Fitting",
+    "Ilvy took a call from Cleo: Wants a quote.",
+    "New voicemail: Ben",
+  ];
+  await notifyNewMessages(shell);
+  expect(texts()).toEqual([]);
+  focused = true;
+  await notifyNewMessages(shell);
+  expect(texts()).toEqual(announced);
+
+  // The program starts again, and has only its settings.
+  shown = [];
+  focused = false;
+  signInAs("u9");
+  await notifyNewMessages(shell);
+  signInAs("u8");
+  await notifyNewMessages(shell);
+  expect(received.at(-1)?.path).toBe("/notifications/since?calls=until");
+  expect(texts()).toEqual(announced);
 });
 
 test("an incoming call causes a notification only while the window has no focus", () => {

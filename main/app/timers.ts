@@ -11,7 +11,7 @@ import { loadSessionToken, resolveUserId, runInCurrentSession } from "../account
 import { type WorkerOptions, workerApi } from "../account/worker-api.ts";
 import { getSetting, notificationsEnabled, setSetting } from "../store/settings.ts";
 import { notifyLateMessages } from "./late-messages.ts";
-import { noticesFor } from "./new-messages.ts";
+import { noticesFor, withoutMessages } from "./new-messages.ts";
 import { showDesktopNotification } from "./notices.ts";
 import {
   pickRemindersToFire,
@@ -116,20 +116,28 @@ export async function notifyNewMessages(shell: Shell): Promise<void> {
   if (lastCheck?.token !== token) lastCheck = { token, cursor: null };
   if (!token) return;
   const ownCheck = lastCheck;
+  // The time is stored, so that the next start announces calls from while the program was closed.
+  const key = `calls_announced_until:${await resolveUserId()}`;
   if (!notificationsEnabled() || MESSAGE_KINDS.every(isNotifyKindOff)) {
     ownCheck.cursor = null;
+    setSetting(key, null);
     void refreshNotifyPrefs();
     return;
   }
   await refreshNotifyPrefs();
   const { cursor } = ownCheck;
-  const query = cursor ? { sms: cursor.sms, email: cursor.email, calls: cursor.calls } : {};
+  const query = {
+    sms: cursor?.sms,
+    email: cursor?.email,
+    calls: cursor ? cursor.calls : (getSetting(key) ?? undefined),
+  };
   const reply = await workerApi<NewMessages>("/notifications/since", { query });
   // Another user may have signed in meanwhile.
   if (lastCheck !== ownCheck) return;
   ownCheck.cursor = reply.cursor;
-  if (!cursor || shell.window.isFocused()) return;
-  for (const notice of noticesFor(reply, isNotifyKindOff)) showDesktopNotification(shell, notice);
+  setSetting(key, reply.cursor.calls ?? null);
+  const news = cursor && !shell.window.isFocused() ? reply : withoutMessages(reply);
+  for (const notice of noticesFor(news, isNotifyKindOff)) showDesktopNotification(shell, notice);
 }
 
 async function areRemindersOn(shell: Shell): Promise<boolean> {
