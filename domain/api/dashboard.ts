@@ -37,6 +37,20 @@ export interface WaitingReply {
 }
 
 /**
+ * A voicemail, or what a caller has left with Ilvy. It waits until somebody has played or opened it, or called back.
+ */
+export interface CallerMessage {
+  kind: "voicemail" | "ilvy";
+  /** The id of the call. */
+  id: string;
+  /** A name, otherwise the number. Null if the caller hides it. */
+  who: string | null;
+  /** The start of the transcript or of Ilvy's summary, if there is one. */
+  what: string | null;
+  at: string;
+}
+
+/**
  * The longest text that a card shows. The service sends one character more, so that the card knows whether to add "…".
  */
 export const MAX_PREVIEW_LENGTH = 110;
@@ -61,6 +75,10 @@ export interface DashboardFigures {
   won_cents: number;
   /** Newest first. */
   replies: WaitingReply[];
+  /** Newest first. Missing from older services. */
+  caller_messages?: CallerMessage[];
   unread_texts: number;
+  /** Also true for emails that need no reply, such as automatic ones. Missing from older services. */
+  has_unread_emails?: boolean;
   summary: DashboardSummary;
 }

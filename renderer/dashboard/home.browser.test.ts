@@ -178,17 +178,33 @@ test("a notice names the parts that failed, no card claims to be empty, and the 
 test('the card "Needs a reply" lists the messages, and links to the conversations', async () => {
   const text = { kind: "sms", thread: "c:1", who: "Ada", what: "y".repeat(111), at: "2026-05-01" };
   const email = { ...text, kind: "email", thread: "t&1", who: null, what: null, at: "2026-04-01" };
-  const figures = { ...NO_FIGURES, replies: [text, email] };
+  const caller_messages = [
+    { kind: "voicemail", id: "c", who: "Ben", what: "Call me", at: "2026-04-20" },
+    { kind: "ilvy", id: "a", who: "Cleo", what: null, at: "2026-04-10" },
+  ];
+  const figures = { ...NO_FIGURES, replies: [text, email], caller_messages };
   const page = await open({ figures: () => figures });
   await page
-    .getByRole("link", { name: /^Needs a reply 2 conversations 1 text, 1 email, oldest/ })
+    .getByRole("link", { name: /^Needs a reply 4 conversations 1 text, 1 email, 2 calls, oldest/ })
     .waitFor();
+  await page.getByRole("link", { name: "Ben left a voicemail “Call me”" }).waitFor();
+  await page.getByRole("link", { name: "Cleo left a message with Ilvy" }).waitFor();
   await page.getByText(`Ada texted “${"y".repeat(109)}…”`).waitFor();
   await page.getByRole("link", { name: "Someone emailed “(no subject)”" }).click();
   await page.waitForURL(/#\/inbox\?thread=t%261$/);
 });
 
-test("if texts can't be received, Home says so, and doesn't claim that every text is answered", async () => {
+test("Home says that everything has been read only if it is true", async () => {
+  let figures = { ...NO_FIGURES, has_unread_emails: true };
+  const page = await open({ figures: () => figures });
+  await page.getByText("Only automatic messages are unread.").waitFor();
+  figures = { ...NO_FIGURES, has_unread_emails: false };
+  await page.reload();
+  await page.getByText("Every text and email has been read.").waitFor();
+  await page.getByText("Every text and email has been read", { exact: true }).waitFor();
+});
+
+test("if texts can't be received, Home says so, and doesn't claim that every text is read", async () => {
   const why = "Twilio doesn't accept this Account SID and Auth Token.";
   const stopped = [
     { what: "Texts and calls don't come in", why, section: "twilio", isMessages: true },

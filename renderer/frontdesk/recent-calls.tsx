@@ -1,5 +1,6 @@
 import { ChevronDown, ConciergeBell } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
+import { useSearchParams } from "react-router";
 import { toast } from "sonner";
 import type { AiCall, AiCallWithTranscript } from "../../domain/api/frontdesk.ts";
 import { apiClient } from "../api/client.ts";
@@ -21,7 +22,16 @@ export function RecentCalls({ calls }: { calls: readonly AiCall[] }) {
       (!script || call.playbook_key === script) && (!outcome || call.summary_outcome === outcome),
   );
 
-  async function show({ id }: AiCall) {
+  // The home screen links to single calls.
+  const [query, setQuery] = useSearchParams();
+  const linkedId = query.get("call");
+  useEffect(() => {
+    if (!linkedId) return;
+    setQuery({}, { replace: true });
+    show(linkedId);
+  }, [linkedId]);
+
+  async function show(id: string) {
     try {
       setOpen((await apiClient.aiCalls.get(id)).call);
     } catch (failure) {
@@ -69,7 +79,7 @@ export function RecentCalls({ calls }: { calls: readonly AiCall[] }) {
       {shown.length > 0 ? (
         <ul className="overflow-hidden rounded-lg border border-line">
           {shown.map((call) => (
-            <CallRow key={call.id} call={call} onOpen={() => show(call)} />
+            <CallRow key={call.id} call={call} onOpen={() => show(call.id)} />
           ))}
         </ul>
       ) : (

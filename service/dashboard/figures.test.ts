@@ -48,6 +48,43 @@ test("deals are summed by stage, won ones apart, and open deals without a change
   expect((await call("GET", "/dashboard-figures?zone=Mars")).status).toBe(400);
 });
 
+const EMAIL = {
+  direction: "inbound",
+  account_id: "mailbox",
+  thread_id: "a",
+  header_id: "<a@far.test>",
+  from_address: "ada@far.test",
+  received_at: "2027-01-01T09:00",
+  arrived_at: "2027-01-01T09:01",
+};
+
+test.each<[string, object, object, number]>([
+  ["that was answered in Halvery, where nobody has seen it", {}, {}, 1],
+  ["that was answered in another program", {}, { arrived_at: "2027-01-01T10:01" }, 0],
+  ["from before the mailbox was connected, and answered", { arrived_at: null }, {}, 0],
+  ["that was read in a colleague's mailbox", {}, { ...EMAIL, account_id: "b", is_read: 1 }, 0],
+  [
+    "that is unread in a colleague's mailbox, too",
+    {},
+    { ...EMAIL, account_id: "b", is_read: 0 },
+    1,
+  ],
+  ["that a program has written", { is_automatic: 1 }, {}, 0],
+])(
+  "Home shows an unread email only if nobody has seen it: one %s",
+  async (_, fields, other, count) => {
+    const { account, call } = await testService().signUp();
+    account.write((tx) => {
+      insert(tx, "email_accounts", { email_address: "shop@shop.test" });
+      insert(tx, "email_messages", { ...EMAIL, ...fields });
+      const answer = { direction: "outbound", folder: "sent", is_read: 1, thread_id: "a" };
+      insert(tx, "email_messages", { ...answer, received_at: "2027-01-01T10:00", ...other });
+    });
+    const { body } = await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
+    expect(body.replies).toHaveLength(count);
+  },
+);
+
 test("unread texts and emails wait for a reply, also when something was sent automatically since", async () => {
   const service = testService({ env: { HALVERY_TEST: "1" } });
   const { account, call } = await service.signUp("shop@shop.test");

@@ -11,7 +11,7 @@ import { DAY_MS } from "../../domain/durations.ts";
 import { DEAL_CLOSED } from "../../domain/rows/deals.ts";
 import type { Account } from "../core/store/account.ts";
 import { dayCounts, firstDate, type MinuteCount } from "./day-counts.ts";
-import { unreadTexts, waitingReplies } from "./replies.ts";
+import { callerMessages, hasUnreadEmails, unreadTexts, waitingReplies } from "./replies.ts";
 import { findStopped } from "./stopped.ts";
 
 interface StageRow extends Omit<StageFigures, "id"> {
@@ -41,7 +41,9 @@ export function dashboardFigures(account: Account, zone: string): DashboardFigur
     won_count: sum(won, "count"),
     won_cents: sum(won, "value_cents"),
     replies: waitingReplies(account),
+    caller_messages: callerMessages(account),
     unread_texts: unreadTexts(account),
+    has_unread_emails: hasUnreadEmails(account),
     summary: summary(account, zone),
   };
 }

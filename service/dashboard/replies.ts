@@ -1,5 +1,9 @@
-/** Finds the texts and emails that wait for a reply. */
-import { MAX_PREVIEW_LENGTH, type WaitingReply } from "../../domain/api/dashboard.ts";
+/** Finds the messages that nobody has seen yet. */
+import {
+  type CallerMessage,
+  MAX_PREVIEW_LENGTH,
+  type WaitingReply,
+} from "../../domain/api/dashboard.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../core/store/sqlite.ts";
@@ -44,20 +48,31 @@ function waitingTexts(db: Db): WaitingReply[] {
     }));
 }
 
+/**
+ * With two mailboxes, an email to both arrives twice. It counts as read once somebody has read one of them. Some programs
+ * give all their emails the same id, so the time and the sender are compared, too.
+ */
 const unreadEmail = (u: string) =>
   `${u}.is_read = 0 AND ${u}.folder = 'inbox' AND ${u}.direction = 'inbound' AND ${u}.deleted_at IS NULL
-     AND NOT ${u}.is_automatic`;
-const FROM_CUSTOMER =
-  "EXISTS (SELECT 1 FROM contacts WHERE id = u.contact_id AND deleted_at IS NULL)";
+     AND NOT EXISTS (
+       SELECT 1 FROM email_messages copy WHERE copy.header_id = ${u}.header_id AND copy.account_id <> ${u}.account_id
+         AND copy.direction = 'inbound' AND copy.is_read = 1
+         AND copy.sent_at IS ${u}.sent_at AND copy.from_address IS ${u}.from_address)`;
 
 /**
- * Whether the user has replied since. A reply written in Halvery counts only if the email had been fetched by then.
- * Other email programs show all emails, so their replies always count.
+ * Replies from other email programs count, because these show all emails. Somebody who replies in Halvery may not have
+ * seen the latest email. So these replies only count for emails from before the mailbox was connected.
  */
-const ANSWERED = `EXISTS (
-  SELECT 1 FROM email_messages a WHERE a.thread_id = u.thread_id AND a.direction = 'outbound'
-    AND a.deleted_at IS NULL AND NOT a.is_automatic
-    AND a.received_at >= iif(a.arrived_at IS NULL, coalesce(u.arrived_at, u.received_at), u.received_at))`;
+const answered = (u: string) => `EXISTS (
+  SELECT 1 FROM email_messages a WHERE a.thread_id = ${u}.thread_id AND a.direction = 'outbound'
+    AND a.deleted_at IS NULL AND NOT a.is_automatic AND a.received_at >= ${u}.received_at
+    AND (a.arrived_at IS NOT NULL OR ${u}.arrived_at IS NULL))`;
+
+const waitingEmail = (u: string) =>
+  `${unreadEmail(u)} AND NOT ${u}.is_automatic AND NOT ${answered(u)}`;
+const FROM_CUSTOMER =
+  "EXISTS (SELECT 1 FROM contacts WHERE id = u.contact_id AND deleted_at IS NULL)";
+const HAS_MAILBOX = "EXISTS (SELECT 1 FROM email_accounts WHERE deleted_at IS NULL)";
 
 function waitingEmails(db: Db): WaitingReply[] {
   const customers = newestEmails(db, FROM_CUSTOMER, MAX_EMAILS);
@@ -65,15 +80,45 @@ function waitingEmails(db: Db): WaitingReply[] {
   return [...customers, ...others].map((email) => ({ ...email, kind: "email" }));
 }
 
-/** Returns the newest unread emails, at most one of each conversation. */
+/** Returns the newest emails that wait, at most one of each conversation. */
 const newestEmails = (db: Db, condition: string, limit: number) =>
   db.all<Omit<WaitingReply, "kind">>(
     `SELECT u.thread_id AS thread, coalesce(nullif(u.from_name, ''), u.from_address) AS who, u.subject AS what,
        u.received_at AS at
      FROM email_messages u INDEXED BY email_messages_waiting
-     WHERE ${unreadEmail("u")} AND ${condition} AND NOT ${ANSWERED}
-       AND NOT EXISTS (SELECT 1 FROM email_messages l WHERE l.thread_id = u.thread_id AND ${unreadEmail("l")}
+     WHERE ${waitingEmail("u")} AND ${condition}
+       AND NOT EXISTS (SELECT 1 FROM email_messages l WHERE l.thread_id = u.thread_id AND ${waitingEmail("l")}
          AND (l.received_at, l.id) > (u.received_at, u.id))
-       AND EXISTS (SELECT 1 FROM email_accounts WHERE deleted_at IS NULL)
+       AND ${HAS_MAILBOX}
      ORDER BY u.received_at DESC, u.id DESC LIMIT ${limit}`,
   );
+
+/** Also finds unread emails that need no reply, such as automatic ones. */
+export const hasUnreadEmails = (db: Db): boolean =>
+  db.get(
+    `SELECT 1 FROM email_messages u INDEXED BY email_messages_waiting
+     WHERE ${unreadEmail("u")} AND ${HAS_MAILBOX} LIMIT 1`,
+  ) !== undefined;
+
+const MAX_CALLS = 40;
+
+/** Returns the newest voicemails, and messages that callers have left with Ilvy. */
+export function callerMessages(db: Db): CallerMessage[] {
+  const preview = (text: string) => `substr(${text}, 1, ${MAX_PREVIEW_LENGTH + 1}) AS what`;
+  const contactOf = (call: string) =>
+    `LEFT JOIN contacts p ON p.id = ${call}.contact_id AND p.deleted_at IS NULL`;
+  return db
+    .all<Omit<CallerMessage, "who"> & { name: string; number: string | null }>(
+      `SELECT 'voicemail' AS kind, c.id, ${contactName("p")} AS name, c.from_number AS number,
+         ${preview("nullif(c.transcription_text, '[UNAVAILABLE]')")}, c.started_at AS at
+       FROM calls c INDEXED BY calls_waiting ${contactOf("c")} WHERE c.is_waiting = 1 AND c.deleted_at IS NULL
+       UNION ALL
+       SELECT 'ilvy', a.id, ${contactName("p")}, a.phone_number, ${preview("a.summary")}, a.started_at
+       FROM ai_calls a INDEXED BY ai_calls_waiting ${contactOf("a")} WHERE a.is_waiting = 1 AND a.deleted_at IS NULL
+       ORDER BY at DESC LIMIT ${MAX_CALLS}`,
+    )
+    .map(({ name, number, ...message }) => ({
+      ...message,
+      who: name || formatPhone(number) || null,
+    }));
+}

@@ -185,6 +185,12 @@ test("a call with the receptionist is shown while it goes on, logged like any ot
     "Call back",
     "Urgent: call back within the hour",
   ]);
+  const waiting = async () =>
+    (await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body
+      .caller_messages;
+  expect(await waiting()).toMatchObject([{ kind: "ilvy", id: call?.id, who: "Ada" }]);
+  await client.call("GET", `/ai-calls/${call?.id}`);
+  expect(await waiting()).toEqual([]);
   const recording = await service.service.fetch(
     new Request(`http://service/ai-calls/${call?.id}/recording`, {
       headers: { authorization: `Bearer ${client.token}` },

@@ -121,6 +121,15 @@ export const frontdeskMigrations: Migration[] = [
       END;
     `,
   },
+  {
+    name: "frontdesk:waiting",
+    writtenAt: "2027-01-02T00:30",
+    // 1 for a call after which the caller waits for the user, until somebody has opened it, or called back.
+    run: `
+      ALTER TABLE ai_calls ADD COLUMN is_waiting INTEGER NOT NULL DEFAULT 0;
+      CREATE INDEX ai_calls_waiting ON ai_calls (started_at) WHERE is_waiting = 1;
+    `,
+  },
 ];
 
 const turns = z.array(z.object({ role: z.string(), text: z.string() }));

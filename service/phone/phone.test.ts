@@ -1,6 +1,7 @@
 import { createHmac } from "node:crypto";
 import { decodeJwt, jwtVerify } from "jose";
 import { expect, test } from "vitest";
+import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
 import type { TwilioNumber } from "../../domain/api/phone.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
@@ -190,6 +191,32 @@ test("a voicemail plays without Twilio, by a link for a day, and is deleted ther
   await pass(MINUTE_MS);
   expect(twilio.calls.recordings).toEqual([]);
   expect((await calls()).total).toBe(0);
+});
+
+test("a voicemail waits on Home until somebody has played it or called back", async () => {
+  const { client, service, app, twilio, call, leg, pass, calls } = await callShop();
+  const waiting = async () => {
+    const { body } = await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
+    return body.caller_messages?.map(({ who }) => who);
+  };
+  for (const from of [ADA, "+14165550122", "+14165550133"]) {
+    const call_sid = call({ from }).sid;
+    const recording = { sid: `RE${from}`, call_sid, status: "completed", duration: "5" };
+    twilio.calls.recordings.push(recording);
+    await pass(MINUTE_MS);
+  }
+  await pass(MINUTE_MS);
+  expect(await waiting()).toEqual(["(416) 555-0133", "(416) 555-0122", "(416) 555-0111"]);
+
+  const [newest] = (await calls()).calls;
+  const headers = { authorization: `Bearer ${client.token}` };
+  const address = `http://service/calls/${newest?.id}/recording`;
+  expect((await service.service.fetch(new Request(address, { headers }))).status).toBe(200);
+  const own = leg({ from: app, to: "" });
+  const party = { parent_call_sid: own.sid, from: OWN, direction: "outbound-dial" } as const;
+  leg({ ...party, to: ADA, status: "no-answer" });
+  await pass(MINUTE_MS);
+  expect(await waiting()).toEqual(["(416) 555-0122"]);
 });
 
 test("deleting a call deletes nothing but its recording, whatever address a backup contains", async () => {

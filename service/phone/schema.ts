@@ -156,6 +156,15 @@ export const phoneMigrations: Migration[] = [
     run: `CREATE INDEX calls_listed ON calls (started_at, id, direction, status, voicemail_read_at)
       WHERE deleted_at IS NULL`,
   },
+  {
+    name: "phone:waiting",
+    writtenAt: "2027-01-02T00:30",
+    // 1 for a new voicemail, until somebody has played or opened it, or called back.
+    run: `
+      ALTER TABLE calls ADD COLUMN is_waiting INTEGER NOT NULL DEFAULT 0;
+      CREATE INDEX calls_waiting ON calls (started_at) WHERE is_waiting = 1;
+    `,
+  },
 ];
 
 export const phoneTables: Tables = {

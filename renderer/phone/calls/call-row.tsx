@@ -99,7 +99,7 @@ export function CallRow({ call, onHeard, onDelete }: CallRowProps) {
             <Wave of={recording.of} />
           </div>
         )}
-        <Transcript call={call} isOpen={isLoaded} />
+        <Transcript call={call} isOpen={isLoaded} onOpen={() => onHeard(call)} />
       </div>
       <div className="-mr-1 flex shrink-0 opacity-40 transition-opacity focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100">
         {number && (
@@ -118,8 +118,14 @@ export function CallRow({ call, onHeard, onDelete }: CallRowProps) {
 
 const COLLAPSE_ABOVE = 180;
 
+interface TranscriptProps {
+  call: CallRecord;
+  isOpen: boolean;
+  onOpen: () => void;
+}
+
 /** Shows two lines until the user plays the recording or clicks "Show more". */
-function Transcript({ call, isOpen }: { call: CallRecord; isOpen: boolean }) {
+function Transcript({ call, isOpen, onOpen }: TranscriptProps) {
   const [chosen, setChosen] = useState<boolean | null>(null);
   const text = transcriptOf(call);
   const note = transcriptNote(call);
@@ -140,7 +146,10 @@ function Transcript({ call, isOpen }: { call: CallRecord; isOpen: boolean }) {
       {text.length > COLLAPSE_ABOVE && (
         <button
           type="button"
-          onClick={() => setChosen(!isWhole)}
+          onClick={() => {
+            setChosen(!isWhole);
+            if (!isWhole) onOpen();
+          }}
           className="mt-0.5 rounded-sm font-medium text-small hover:underline"
         >
           {isWhole ? "Show less" : "Show more"}

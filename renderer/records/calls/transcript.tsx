@@ -1,6 +1,7 @@
 /** Recording and transcript of a call in a record's history. */
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { CallRecord } from "../../../domain/api/phone/calls.ts";
+import { apiClient } from "../../api/client.ts";
 import { formatRelativeTime } from "../../ui/dates.ts";
 import { Modal } from "../../ui/modal.tsx";
 import { callerName, callIcon, callState, transcriptNote, transcriptOf } from "./call-words.ts";
@@ -35,19 +36,26 @@ interface TranscriptDialogProps {
   onClose: () => void;
 }
 
-export const TranscriptDialog = ({ call, onClose }: TranscriptDialogProps) => (
-  <Modal
-    open
-    size="wide"
-    dismissOnClickOutside
-    icon={callIcon(call).icon}
-    title={callerName(call)}
-    subtitle={`${callState(call)} · ${formatRelativeTime(call.started_at)}`}
-    onClose={onClose}
-  >
-    <p className="whitespace-pre-line">{transcriptOf(call)}</p>
-  </Modal>
-);
+/** Whoever opens a voicemail's transcript doesn't have to play it. */
+export function TranscriptDialog({ call, onClose }: TranscriptDialogProps) {
+  const { id, voicemail_read_at } = call;
+  useEffect(() => {
+    if (!voicemail_read_at) apiClient.voicemail.markRead(id).catch(() => {});
+  }, [id]);
+  return (
+    <Modal
+      open
+      size="wide"
+      dismissOnClickOutside
+      icon={callIcon(call).icon}
+      title={callerName(call)}
+      subtitle={`${callState(call)} · ${formatRelativeTime(call.started_at)}`}
+      onClose={onClose}
+    >
+      <p className="whitespace-pre-line">{transcriptOf(call)}</p>
+    </Modal>
+  );
+}
 
 /** The play button for a log entry about a call of the AI receptionist. */
 export const agentRecording = ({ ai_call_id: id }: Readonly<Record<string, unknown>>) =>

@@ -23,15 +23,26 @@ interface Findings {
   isRecorded?: boolean;
 }
 
+/** After incoming calls with these outcomes, the caller waits for the user. Ilvy can't change the calendar herself. */
+const WAITING: readonly CallOutcome[] = [
+  "message_taken",
+  "callback",
+  "booked",
+  "rescheduled",
+  "info_sent",
+];
+
 /** Call this only once for each call. */
 export function finishCall(
   tx: Tx,
   id: string,
   { isUrgent = false, isRecorded = false, ...findings }: Findings,
 ): void {
+  const isInbound = storedCall(tx, id).direction === "inbound";
   update(tx, "ai_calls", id, {
     ...findings,
     is_recorded: Number(isRecorded),
+    is_waiting: isInbound && WAITING.includes(findings.outcome) && !tx.quiet,
     settled_at: tx.now,
   });
   const isHandedOff = isUrgent && savedBrief(tx)?.urgent.action === "handoff";

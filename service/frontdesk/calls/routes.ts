@@ -21,6 +21,7 @@ import { type Account, update } from "../../core/store/account.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { timeAfter } from "../../core/store/times.ts";
 import { writeWhenFree } from "../../core/store/wait-until-free.ts";
+import { noteOpened } from "../../phone/calls/waiting.ts";
 import { twilioFor } from "../../phone/connection.ts";
 import { soundReply } from "../../phone/sounds/files.ts";
 import { connectedElevenLabs } from "../agent/account.ts";
@@ -68,12 +69,16 @@ export function aiCallRoutes(app: App, service: Service): void {
     const stored = storedCall(account, c.req.param("id"));
     const [call] = callsWhere(account, "a.id = ?", stored.id);
     const transcript = turnsOf(stored);
+    noteOpened(account, stored.call_sid);
     return c.json({ call: { ...call, transcript } as AiCallWithTranscript });
   });
 
   app.get("/ai-calls/:id/recording", (c) => {
     const call = storedCall(c.var.account, c.req.param("id"));
-    if (call.recording_file) return soundReply(c.var.account, call.recording_file);
+    if (call.recording_file) {
+      noteOpened(c.var.account, call.call_sid);
+      return soundReply(c.var.account, call.recording_file);
+    }
     const isComing = call.is_recorded === 1 || !call.settled_at;
     throw isComing
       ? refuse("RECORDING_NOT_READY", "This recording is on its way. Try again in a moment.")

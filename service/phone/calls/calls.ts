@@ -12,6 +12,7 @@ import type { Db } from "../../core/store/sqlite.ts";
 import { contactByPhone } from "../../texts/texts.ts";
 import { endOfTomorrow, soundAddress } from "../sounds/links.ts";
 import { findCalledContact } from "./called-contacts.ts";
+import { noteCalledBack } from "./waiting.ts";
 
 export interface EndedCall {
   /** The provider's id of the other party's leg. Each call is stored only once. */
@@ -74,10 +75,20 @@ export function storeCall(service: Service, tx: Tx, ended: EndedCall): string | 
     ended.contact_id !== undefined
       ? ended.contact_id
       : (calledId ?? contactByPhone(tx, partner)?.id ?? null);
-  const id = insert(tx, "calls", { ...ended, contact_id, phone_key: phoneKey(partner) });
+  const reportingTx = quietIfOld(tx, ended.started_at);
+  const is_waiting = ended.status === "voicemail" && !reportingTx.quiet;
+  const id = insert(tx, "calls", {
+    ...ended,
+    contact_id,
+    phone_key: phoneKey(partner),
+    is_waiting,
+  });
+  if (!isInbound && ended.answered_by !== "receptionist") {
+    noteCalledBack(tx, partner, ended.started_at);
+  }
   const wasTaken = ended.status === "completed";
   if (contact_id && wasTaken) noteContacted(tx, contact_id, ended.started_at);
-  recordChange(quietIfOld(tx, ended.started_at), {
+  recordChange(reportingTx, {
     entity: "call",
     id,
     action: isInbound ? (wasTaken ? "received" : "missed") : "placed",

@@ -16,6 +16,7 @@ import { deleteAgentCall } from "../../frontdesk/calls/finish-call.ts";
 import { soundReply } from "../sounds/files.ts";
 import { callsWhere } from "./calls.ts";
 import { fetchCalls } from "./fetch-calls.ts";
+import { noteOpened, stopWaiting } from "./waiting.ts";
 
 const within = (min: number, max: number, defaultValue: number) =>
   z.coerce
@@ -51,15 +52,19 @@ export function callRoutes(app: App, service: Service): void {
   });
 
   app.get("/calls/:id/recording", (c) => {
-    const { recording_file: file } = filesOf(c.var.account, c.req.param("id"));
+    const { recording_file: file, call_sid } = filesOf(c.var.account, c.req.param("id"));
     if (!file) throw refuse("NOT_FOUND", "There is no recording of this call.");
+    noteOpened(c.var.account, call_sid);
     return soundReply(c.var.account, file);
   });
 
   app.post("/calls/:id/mark-read", (c) => {
-    c.var.account.write((tx) =>
-      update(tx, "calls", c.req.param("id"), { voicemail_read_at: tx.now }),
-    );
+    const id = c.req.param("id");
+    c.var.account.write((tx) => {
+      const { call_sid } = filesOf(tx, id);
+      update(tx, "calls", id, { voicemail_read_at: tx.now });
+      if (call_sid) stopWaiting(tx, call_sid);
+    });
     return c.json({ ok: true });
   });
 
