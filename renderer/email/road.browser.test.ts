@@ -83,11 +83,6 @@ mailTest("new emails, replies and forwarded emails reach their recipients", asyn
   const earlier = new Date(Date.now() - 60_000);
   await inMailbox("road@shop.test", (imap) => imap.append("INBOX", late, [], earlier));
   await press("Check for new mail");
-  let x = 300;
-  const countSeen = async () => {
-    // New emails load only while the user is there.
-    await page.mouse.move(x++, 300);
-    return page.getByText("3 messages").count();
-  };
-  await expect.poll(countSeen).toBe(1);
+  await press("New email");
+  await page.getByText("3 messages").waitFor();
 });

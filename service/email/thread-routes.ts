@@ -19,6 +19,7 @@ const threadQuery = z.object({
   limit: count(500, 500),
 });
 
+const messagesQuery = z.object({ mark_read: z.enum(["0", "1"]).default("1") });
 const seenMessages = z.object({ known_until: text(100).optional(), seen: text(100).optional() });
 const threadPatch = seenMessages.extend({
   is_read: z.boolean().optional(),
@@ -30,9 +31,11 @@ export function threadRoutes(app: App, service: Service): void {
 
   app.get("/email-threads/:id/messages", (c) => {
     const { account } = c.var;
+    const { mark_read } = readQuery(c, messagesQuery);
     const id = c.req.param("id");
     const messages = messagesOf(account, id);
-    if (messages.some((message) => message.is_read === 0) && canNote(account)) {
+    const isAnyUnread = messages.some((message) => message.is_read === 0);
+    if (mark_read === "1" && isAnyUnread && canNote(account)) {
       account.write((tx) => {
         patchThread(tx, id, { is_read: true });
         syncReadMarks(tx, messages);

@@ -32,8 +32,9 @@ export function threadPath(id: string): string {
   return `/email-threads/${encodeURIComponent(id)}`;
 }
 
-export async function threadMessages(id: string): Promise<EmailMessage[]> {
-  const { messages = [] } = await workerApi<MessagesReply>(`${threadPath(id)}/messages`);
+export async function threadMessages(id: string, marksRead = true): Promise<EmailMessage[]> {
+  const query = marksRead ? {} : { mark_read: "0" };
+  const { messages = [] } = await workerApi<MessagesReply>(`${threadPath(id)}/messages`, { query });
   return messages.map(toEmailMessage);
 }
 

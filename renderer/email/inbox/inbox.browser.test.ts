@@ -54,34 +54,41 @@ test("conversations are marked as read, unless loading them fails, and several c
   await page.getByText("About Dan").waitFor();
 });
 
-test("a new email in the open conversation is loaded once the user moves the mouse", async () => {
-  const read: string[] = [];
-  let latest = "first";
-  const reloaded = Promise.withResolvers<void>();
-  const rows = () => [
-    thread("Ada", { last_arrival: latest, unread_count: read.includes(latest) ? 0 : 1 }),
-  ];
+test("a new email in the open conversation stays unread until the user asks for it, but their own is shown", async () => {
+  const first = messageOf(thread("Ada"), { id: "first", is_read: 1 });
+  let messages = [first];
+  const loads: boolean[] = [];
   const page = await openInbox({
-    threads() {
-      if (latest === "second") reloaded.resolve();
-      return { threads: rows(), next_before: null };
+    threads: () => {
+      const unread_count = messages.filter(({ is_read }) => !is_read).length;
+      const last_arrival = String(messages.length);
+      return { threads: [thread("Ada", { last_arrival, unread_count })], next_before: null };
     },
-    threadMessages() {
-      read.push(latest);
-      return rows().map((row) => messageOf(row));
+    threadMessages(_: string, marksRead = true) {
+      const loaded = messages;
+      loads.push(marksRead);
+      if (marksRead) messages = messages.map((message) => ({ ...message, is_read: 1 }));
+      return loaded;
     },
+    messageBody: (id: string) => ({ body_text: `Says the ${id} one`, body_html: null }),
   });
   await page.getByText("About Ada").click();
-  await expect.poll(() => read).toEqual(["first"]);
-  latest = "second";
-  await page.evaluate(() =>
-    document.querySelector<HTMLElement>("[aria-label^='Check for new']")?.click(),
-  );
-  await reloaded.promise;
-  await page.waitForTimeout(500);
-  expect(read).toEqual(["first"]);
+  await page.getByText("Says the first one").waitFor();
+  messages = [
+    first,
+    { ...first, id: "new", is_read: 0 },
+    { ...first, id: "own", direction: "outbound" },
+  ];
+  await page.getByRole("button", { name: "Check for new mail" }).click();
+  await page.getByText("Says the own one").waitFor();
   await page.mouse.move(300, 300);
-  await expect.poll(() => read).toContain("second");
+  const conversation = page.getByRole("region", { name: "Conversation" });
+  expect(await conversation.getByText("2 messages").count()).toBe(1);
+  expect(loads.slice(1)).not.toContain(true);
+  await page.getByRole("button", { name: "New email", exact: true }).click();
+  await page.getByText("Says the new one").waitFor();
+  await page.getByRole("button", { name: "New email" }).waitFor({ state: "detached" });
+  expect(messages.map(({ is_read }) => is_read)).toEqual([1, 1, 1]);
 });
 
 test("a reply to all leaves out the user, and a forwarded email contains the attachments", async () => {

@@ -1,14 +1,7 @@
-/**
- * Loads and shows a conversation. Loading marks it as read, also on the mail server. So emails that arrive later are only
- * loaded once the user is there. Another conversation needs another `key`.
- */
+/** Loads and shows a conversation. Another conversation needs another `key`. */
 import { useNavigate } from "react-router";
 import type { EmailAccount, EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
-import { apiClient } from "../../../api/client.ts";
-import { useAppStore } from "../../../stores/app.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
-import { useLoad } from "../../../ui/use-load.ts";
-import { useSeenValue } from "../../../ui/use-seen-value.ts";
 import {
   cancelSends,
   deleteThreads,
@@ -19,8 +12,8 @@ import {
 } from "../actions.ts";
 import { messageToAnswer, type ReplyMode } from "../compose-options.ts";
 import type { FolderView } from "../folders.ts";
-import { applyReadState, isThreadUnread } from "../read-state.ts";
 import { NothingOpen } from "./nothing-open.tsx";
+import { useMessages } from "./use-messages.ts";
 import { ConversationView } from "./view.tsx";
 
 interface ConversationPaneProps {
@@ -36,48 +29,27 @@ interface ConversationPaneProps {
 export function ConversationPane(props: ConversationPaneProps) {
   const { id, thread, view, inbox, mailboxes, onReply } = props;
   const navigate = useNavigate();
-  const isUnread = thread !== undefined && isThreadUnread(thread);
-  const lastArrival = useSeenValue(thread?.last_arrival, isUnread);
-  const messages = useLoad(
-    async () => {
-      const wasUnread = thread !== undefined && isThreadUnread(thread);
-      const mark = (isRead: boolean) =>
-        inbox.change((threads) => applyReadState(threads, [id], isRead));
-      if (wasUnread) mark(true);
-      try {
-        const loaded = await apiClient.email.threadMessages(id);
-        // A list that was requested earlier may have arrived meanwhile, so mark the conversation again.
-        mark(true);
-        if (wasUnread) useAppStore.getState().refreshBadges();
-        return loaded;
-      } catch (failure) {
-        if (wasUnread) mark(false);
-        throw failure;
-      }
-    },
-    [lastArrival],
-    { keep: true },
-  );
+  const { load, showNew } = useMessages(id, thread, inbox);
 
-  if (messages.state === "failed") {
+  if (load.state === "failed") {
     return (
       <div
         role="alert"
         className="flex flex-1 flex-col items-center justify-center gap-3 text-center text-second"
       >
-        <p>{messages.error}</p>
-        <SecondaryButton onClick={messages.reload}>Try again</SecondaryButton>
+        <p>{load.error}</p>
+        <SecondaryButton onClick={load.reload}>Try again</SecondaryButton>
       </div>
     );
   }
-  if (messages.state === "loading") {
+  if (load.state === "loading") {
     return (
       <p role="status" className="flex flex-1 items-center justify-center text-muted">
         Loading conversation…
       </p>
     );
   }
-  const all = messages.value;
+  const { messages: all, newCount } = load.value;
   const latest = all.at(-1);
   if (!latest) return <NothingOpen />;
 
@@ -91,6 +63,8 @@ export function ConversationPane(props: ConversationPaneProps) {
   return (
     <ConversationView
       messages={all}
+      newCount={newCount}
+      onShowNew={showNew}
       thread={thread}
       view={view}
       ownAddress={mailboxes.find((mailbox) => mailbox.id === latest.account_id)?.email}

@@ -1,7 +1,8 @@
-import { Reply } from "lucide-react";
+import { ArrowDown, Reply } from "lucide-react";
 import { useCallback, useLayoutEffect, useRef, useState } from "react";
 import type { EmailMessage, EmailThread } from "../../../../bridge/contract/email.ts";
 import { MAX_MESSAGES } from "../../../../domain/api/email.ts";
+import { SecondaryButton } from "../../../ui/button.tsx";
 import { classes } from "../../../ui/classes.ts";
 import { countOf } from "../../../ui/counts.ts";
 import { EmailMessageCard } from "../../message/card.tsx";
@@ -9,10 +10,14 @@ import { formatMoment } from "../../message/tracking.tsx";
 import { replyRecipientName } from "../compose-options.ts";
 import type { FolderView } from "../folders.ts";
 import { type ConversationActions, ConversationHeader } from "./header.tsx";
+import { isUnread } from "./use-messages.ts";
 
 interface ConversationViewProps extends ConversationActions {
   /** At least one, the newest last. */
   messages: readonly EmailMessage[];
+  /** How many emails have arrived that aren't shown yet. */
+  newCount: number;
+  onShowNew: () => void;
   /** The conversation's entry in the list, if it has loaded. */
   thread: EmailThread | undefined;
   view: FolderView;
@@ -25,25 +30,30 @@ interface ConversationViewProps extends ConversationActions {
 const SHORT_LENGTH = 4;
 
 export function ConversationView(props: ConversationViewProps) {
-  const { messages, thread, view, ownAddress = "your mailbox", ...actions } = props;
+  const { messages, newCount, onShowNew, thread, view, ...actions } = props;
   const last = messages.at(-1) as EmailMessage;
   const [shown, setShown] = useState(messages);
   const [expanded, setExpanded] = useState(() => unreadIds(messages));
+  const isLong = messages.length > SHORT_LENGTH;
+  const [scrollsTo, setScrollsTo] = useState(() =>
+    isLong ? (messages.find(isUnread) ?? last).id : undefined,
+  );
   if (shown !== messages) {
     setShown(messages);
+    const shownIds = new Set(shown.map(({ id }) => id));
+    const firstNew = messages.find((message) => isUnread(message) && !shownIds.has(message.id));
+    if (firstNew) setScrollsTo(firstNew.id);
     // When another email arrives, those that were expanded stay so.
     setExpanded(expanded.union(unreadIds(messages)).union(new Set([shown.at(-1)?.id ?? ""])));
   }
-  const [firstUnread] = useState(() => messages.find(isUnread) ?? last);
   const toggle = useCallback(
     (id: string) => setExpanded((now) => now.symmetricDifference(new Set([id]))),
     [],
   );
   const start = useRef<HTMLLIElement>(null);
-  const isLong = messages.length > SHORT_LENGTH;
   useLayoutEffect(() => {
-    if (isLong) start.current?.scrollIntoView({ block: "start" });
-  }, [isLong]);
+    start.current?.scrollIntoView({ block: "start" });
+  }, [scrollsTo]);
 
   const folder = thread?.folder ?? last.folder;
   const isFailed = folder === "outbox-failed";
@@ -66,7 +76,7 @@ export function ConversationView(props: ConversationViewProps) {
         {messages.map((message) => (
           <li
             key={message.id}
-            ref={message.id === firstUnread.id ? start : undefined}
+            ref={message.id === scrollsTo ? start : undefined}
             className={classes(
               message === last
                 ? isLong && "min-h-full"
@@ -82,18 +92,21 @@ export function ConversationView(props: ConversationViewProps) {
           </li>
         ))}
       </ul>
+      {newCount > 0 && (
+        <SecondaryButton icon={ArrowDown} onClick={onShowNew} className="mt-3 self-center">
+          {newCount === 1 ? "New email" : `${newCount} new emails`}
+        </SecondaryButton>
+      )}
       {!isPending && (
         <ReplyBox
           messages={messages}
-          ownAddress={ownAddress}
+          ownAddress={props.ownAddress ?? "your mailbox"}
           onReply={() => actions.onReply("reply")}
         />
       )}
     </>
   );
 }
-
-const isUnread = ({ direction, is_read }: EmailMessage) => direction === "inbound" && !is_read;
 
 /** Unread emails are expanded, because loading them has marked them as read. */
 const unreadIds = (messages: readonly EmailMessage[]): ReadonlySet<string> =>
