@@ -17,12 +17,18 @@ export type ReplyMode = "reply" | "replyAll" | "forward";
  * Returns the email that a reply answers. This is the last one, unless it only went to people who haven't written in this
  * conversation. For example, the user may have forwarded a customer's question to a supplier.
  */
-export function messageToAnswer(messages: readonly EmailMessage[]): EmailMessage {
+export function messageToAnswer(all: readonly EmailMessage[]): EmailMessage {
+  const fromPeople = all.filter((message) => !isFromMailServer(message));
+  const messages = fromPeople.length > 0 ? fromPeople : all;
   const last = messages.at(-1) as EmailMessage;
   const received = messages.filter(({ direction }) => direction === "inbound");
   const isToWriter = replyRecipients(last).some((address) => lastMessageFrom(received, address));
   return isToWriter ? last : (received.at(-1) ?? last);
 }
+
+/** Mail servers write from these addresses that an email couldn't be delivered. */
+const isFromMailServer = ({ direction, from_address }: EmailMessage) =>
+  direction === "inbound" && /^(mailer-daemon|postmaster)@/i.test(from_address ?? "");
 
 export function replyRecipientName(messages: readonly EmailMessage[]): string {
   const [address = ""] = replyRecipients(messageToAnswer(messages));
@@ -133,7 +139,7 @@ async function fileOf({ id, filename, content_type }: EmailAttachment): Promise<
 
 /** Loads the draft at the end of a conversation. */
 export async function draftOptions(threadId: string, messageId: string): Promise<ComposeOptions> {
-  const messages = await apiClient.email.threadMessages(threadId);
+  const messages = await apiClient.email.threadMessages(threadId, false);
   const draft = messages.find(({ id }) => id === messageId) ?? messages.at(-1);
   if (!draft) {
     throw new Error(

@@ -119,6 +119,9 @@ test("a reply goes to the person who wrote, not to somebody whom the user has as
     first[0],
     "new@example.test",
   ]);
+
+  const bounce = { ...received, from_address: "MAILER-DAEMON@mail.test" };
+  expect([messageToAnswer([ada, bounce]), messageToAnswer([bounce])]).toEqual([ada, bounce]);
 });
 
 test("replying to one's own email writes to the same people again", () => {

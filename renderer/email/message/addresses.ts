@@ -29,3 +29,18 @@ type Sender = Pick<EmailMessage, "direction" | "from_name" | "from_address">;
 
 export const senderName = ({ direction, from_name, from_address }: Sender): string =>
   direction === "outbound" ? "You" : from_name || from_address || "(unknown sender)";
+
+/** Names everybody who wrote or got the email, for a tooltip. */
+export function peopleIn(message: EmailMessage): string {
+  const { from_address, to_addresses, cc_addresses, bcc_addresses } = message;
+  const lines = [
+    ["From", from_address ? [from_address] : []],
+    ["To", parseAddressList(to_addresses)],
+    ["Cc", parseAddressList(cc_addresses)],
+    ["Bcc", parseAddressList(bcc_addresses)],
+  ] as const;
+  return lines
+    .filter(([, people]) => people.length > 0)
+    .map(([label, people]) => `${label}: ${people.join(", ")}`)
+    .join("\n");
+}

@@ -4,7 +4,7 @@ import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
 import { formatDateText } from "../../ui/dates.ts";
 import { useNearness } from "../../ui/use-nearness.ts";
-import { initialsFor, parseAddressList, senderName } from "./addresses.ts";
+import { initialsFor, parseAddressList, peopleIn, senderName } from "./addresses.ts";
 import { AttachmentList } from "./attachments.tsx";
 import { EmailMessageBody } from "./body.tsx";
 import { EmailTrackingBadge } from "./tracking.tsx";
@@ -57,10 +57,8 @@ function Head({ message }: { message: EmailMessage }) {
   return (
     <>
       <Avatar size={28} initials={initialsFor(name, address)} seed={name || address || "?"} />
-      <span className="flex min-w-0 flex-1 items-baseline gap-3">
-        <span title={address ?? undefined} className="min-w-0 truncate font-semibold">
-          {senderName(message)}
-        </span>
+      <span title={peopleIn(message)} className="flex min-w-0 flex-1 items-baseline gap-3">
+        <span className="min-w-0 truncate font-semibold">{senderName(message)}</span>
         <OtherAddress message={message} />
       </span>
       <span className="flex shrink-0 gap-1.5 @max-[520px]:hidden">
