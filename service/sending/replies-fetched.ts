@@ -57,9 +57,11 @@ export async function assertRepliesFetched(
     for (const job of overdue(account, kind)) noteFetch(account, job, false);
     const isTooEarly = ({ waited, since }: Unread) =>
       waited < MAX_WAIT_MS[now - since > SHORTEN_WAIT_AFTER_MS ? "half an hour" : maxWait];
-    if (unread(account, kind).some(isTooEarly)) {
+    const blocking = unread(account, kind).filter(isTooEarly);
+    if (blocking.length > 0) {
+      const since = new Date(Math.max(...blocking.map((source) => source.since))).toISOString();
       // Each source and time has its own name, so that jobs that wait for emails don't hold up those that wait for texts.
-      throw refuse("CONFLICT", NOT_FETCHED, { unreached: partyOf(kind, maxWait) });
+      throw refuse("CONFLICT", NOT_FETCHED, { unreached: partyOf(kind, maxWait), since });
     }
   }
 }

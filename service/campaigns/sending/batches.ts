@@ -6,6 +6,7 @@
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { imageById, imageContent } from "../../billing/setup/images.ts";
+import { findContact } from "../../contacts/contacts.ts";
 import type { Resend, ResendMail } from "../../core/providers/resend.ts";
 import { Refusal } from "../../core/refusal.ts";
 import type { Service } from "../../core/service.ts";
@@ -21,6 +22,7 @@ import { findDomain, openResend, resendAccount } from "../resend/connection.ts";
 import { totalsOf } from "../totals.ts";
 import type { CampaignEmail } from "./build-email.ts";
 import { hasReacted } from "./has-reacted.ts";
+import { type Obstacles, whyHeldUp } from "./held-up.ts";
 import {
   cancelWaiting,
   markRecipientFailed,
@@ -81,13 +83,18 @@ function nextBatch(account: Account, campaign: string): Batch | undefined {
 }
 
 /** Sends all stored batches, unless the campaign is paused meanwhile. */
-export async function sendBatches(service: Service, account: Account, id: string): Promise<void> {
+export async function sendBatches(
+  service: Service,
+  account: Account,
+  id: string,
+  obstacles: Obstacles,
+): Promise<void> {
   for (;;) {
     const campaign = findCampaign(account, id);
     const batch = nextBatch(account, id);
     if (!batch) return;
     const resend = openResend(service, account);
-    if (await dropOutdatedBatch(account, resend, batch, campaign)) continue;
+    if (await dropOutdatedBatch(account, resend, batch, campaign, obstacles)) continue;
     try {
       const mails = await withPictures(
         account,
@@ -111,6 +118,7 @@ async function dropOutdatedBatch(
   resend: Resend,
   batch: Batch,
   campaign: SentCampaign | undefined,
+  obstacles: Obstacles,
 ): Promise<boolean> {
   const { created_at, emails } = batch;
   const age = account.now().getTime() - Date.parse(created_at);
@@ -119,7 +127,7 @@ async function dropOutdatedBatch(
     isSuppressed(account, email.mail.to[0] ?? "") ||
     (age > REPLIES_CHECKED_MS &&
       campaign !== undefined &&
-      hasReactedSince(account, campaign, email));
+      mayHaveReacted(account, campaign, email, obstacles));
   const isSending = campaign?.status === "sending";
   if (isSending && !isOld && !emails.some(mustNotGo)) return false;
   const isTaken = await isAtResend(resend, batch);
@@ -128,10 +136,17 @@ async function dropOutdatedBatch(
   return true;
 }
 
-function hasReactedSince(db: Db, campaign: SentCampaign, { recipient, step }: BatchEmail): boolean {
+function mayHaveReacted(
+  db: Db,
+  campaign: SentCampaign,
+  { recipient, step }: BatchEmail,
+  obstacles: Obstacles,
+): boolean {
   const recipientRow = recipientById(db, recipient);
   const sent = stepsOf(campaign).find(({ id }) => id === step);
-  return recipientRow !== undefined && sent !== undefined && hasReacted(db, recipientRow, sent);
+  if (!recipientRow || !sent) return false;
+  const contact = findContact(db, recipientRow.contact_id);
+  return hasReacted(db, recipientRow, sent) || whyHeldUp(obstacles, sent, contact) !== undefined;
 }
 
 async function isAtResend(resend: Resend, { created_at, emails }: Batch): Promise<boolean> {

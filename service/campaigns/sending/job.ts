@@ -1,9 +1,7 @@
 /** Sends a campaign in small portions, a few messages each second, until somebody pauses it. */
 import { MINUTE_MS } from "../../../domain/durations.ts";
-import { publicAddress } from "../../core/http/public-address.ts";
 import type { JobHandler } from "../../core/jobs/jobs.ts";
 import { Refusal } from "../../core/refusal.ts";
-import type { Service } from "../../core/service.ts";
 import { type Tx, update } from "../../core/store/account.ts";
 import { timeAfter } from "../../core/store/times.ts";
 import { waitIfSuspended } from "../../sending/suspended.ts";
@@ -12,17 +10,11 @@ import { enrol, needsEnrolling } from "../audience/enrol.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { markAlreadyReached } from "./already-reached.ts";
 import { sendBatches } from "./batches.ts";
+import { findObstacles, NO_OBSTACLES } from "./held-up.ts";
 import { queueNextMessages } from "./next-recipients.ts";
-import {
-  hasWaitedTooLong,
-  pauseUntilConfirmed,
-  waitForProvider,
-  whyRepliesUnknown,
-  whyTextsWait,
-} from "./provider-outage.ts";
+import { hasWaitedTooLong, pauseUntilConfirmed, waitForProvider } from "./provider-outage.ts";
 import { correctDueTimes, pauseBroughtBack, sendSoon } from "./queue.ts";
 import { pauseWithProblem } from "./recipients.ts";
-import { stepsOf } from "./steps.ts";
 import { updateFromTexts } from "./texts.ts";
 
 /** Milliseconds. Due jobs are looked for each second, so a campaign sends its next messages a second later. */
@@ -52,13 +44,9 @@ export const sendJob: JobHandler<{ id: string }> = {
     if (isSending && hasWaitedTooLong(account, account.now(), campaign)) {
       return (tx) => pauseUntilConfirmed(tx, id);
     }
-    const repliesUnknown =
-      isSending && (await whyRepliesUnknown(account, campaign, channelsToFetch(service, campaign)));
-    const textsWait = isSending && whyTextsWait(account, id);
-    if (textsWait) return (tx) => waitForProvider(tx, id, textsWait, { retryIn: MINUTE_MS });
+    const obstacles = isSending ? await findObstacles(service, account, campaign) : NO_OBSTACLES;
     try {
-      if (hasBatches && repliesUnknown) throw repliesUnknown;
-      await sendBatches(service, account, id);
+      await sendBatches(service, account, id, obstacles);
       if (!isSending) return (tx) => followSentTexts(tx, id);
       const now = account.now().getTime();
       await applyAudienceChange(account, id);
@@ -66,8 +54,8 @@ export const sendJob: JobHandler<{ id: string }> = {
         return (tx) => restartIfSending(tx, id);
       }
       await markAlreadyReached(service, account, campaign);
-      const waitUntil = queueNextMessages(service, account, campaign, repliesUnknown || undefined);
-      await sendBatches(service, account, id);
+      const waitUntil = queueNextMessages(service, account, campaign, obstacles);
+      await sendBatches(service, account, id, obstacles);
       return (tx) => planNextRun(tx, id, waitUntil);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -85,21 +73,6 @@ export const sendJob: JobHandler<{ id: string }> = {
   replan: correctDueTimes,
   broughtBack: pauseBroughtBack,
 };
-
-/**
- * Returns the channels whose new messages must be fetched before sending. Contacts who replied may be skipped, and
- * those who opted out must be. If the service has no public address, people unsubscribe by email.
- */
-function channelsToFetch(service: Service, campaign: SentCampaign): ("text" | "email")[] {
-  const steps = stepsOf(campaign);
-  const channels = new Set(steps.map(({ channel }) => channel));
-  const countsAnswers = steps.some(({ skip }) => skip.reply || skip.status);
-  const needsEmails = countsAnswers || (channels.has("email") && !publicAddress(service));
-  return [
-    ...(countsAnswers || channels.has("sms") ? (["text"] as const) : []),
-    ...(needsEmails ? (["email"] as const) : []),
-  ];
-}
 
 /** The campaign was changed while recipients were added, so the job starts again. */
 function restartIfSending(tx: Tx, id: string): void {

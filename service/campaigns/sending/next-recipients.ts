@@ -2,7 +2,6 @@
 import type { ContactRecord } from "../../../domain/api/contacts.ts";
 import { nextOpenTime } from "../../../domain/due-times.ts";
 import { findContact } from "../../contacts/contacts.ts";
-import type { Refusal } from "../../core/refusal.ts";
 import type { Service } from "../../core/service.ts";
 import { accountZone } from "../../core/settings/zone.ts";
 import type { Account, Tx } from "../../core/store/account.ts";
@@ -10,6 +9,7 @@ import { replaceByDuplicate } from "../audience/duplicates.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { storeBatch } from "./batches.ts";
 import { hasReacted } from "./has-reacted.ts";
+import { type Obstacles, recipientsNotHeldUp } from "./held-up.ts";
 import { queueEmail, queueText, type SendRound, skipRecipient } from "./queue-message.ts";
 import {
   dueRecipients,
@@ -25,15 +25,15 @@ const MAX_EMAILS_WITH_PICTURES = 4;
 const MAX_TEXTS = 1;
 
 /**
- * Returns the time of the next message if emails have to wait. Throws `repliesUnknown` if somebody would get a message now.
+ * Returns the time of the next message if emails have to wait. Refuses if all who are due are held up by an obstacle.
  */
 export function queueNextMessages(
   service: Service,
   account: Account,
   campaign: SentCampaign,
-  repliesUnknown?: Refusal,
+  obstacles: Obstacles,
 ): string | undefined {
-  return account.write((tx) => {
+  const { waitUntil, heldUpBy } = account.write((tx) => {
     const opensAt = nextOpenTime(campaign.sending_window, Date.parse(tx.now), accountZone(tx));
     const round: SendRound = {
       tx,
@@ -43,12 +43,13 @@ export function queueNextMessages(
       texts: 0,
       quotas: new Map(),
       emailsWaitUntil: opensAt > Date.parse(tx.now) ? new Date(opensAt).toISOString() : undefined,
-      repliesUnknown,
+      obstacles,
       templates: new Map(),
     };
     const { emails } = round;
     const steps = stepsOf(campaign);
-    for (const recipient of dueRecipients(tx, campaign.id, tx.now, MAX_EMAILS)) {
+    const recipients = nextRecipients(round);
+    for (const recipient of recipients) {
       const limit = emails.some(({ mail }) => mail.pictures.length > 0)
         ? MAX_EMAILS_WITH_PICTURES
         : MAX_EMAILS;
@@ -64,16 +65,28 @@ export function queueNextMessages(
       storeBatch(tx, campaign.id, sameDomain);
     }
     const hasQueued = emails.length + round.texts > 0;
-    return round.emailsWaitUntil && !hasQueued
-      ? queueNextText(round, round.emailsWaitUntil)
-      : undefined;
+    if (hasQueued) return {};
+    const waitUntil = round.emailsWaitUntil && queueNextText(round, round.emailsWaitUntil);
+    if (round.texts > 0) return {};
+    // If nobody else is due, the campaign shows why its last texts weren't sent yet.
+    return { waitUntil, heldUpBy: recipients.length > 0 ? round.heldUpBy : obstacles.texts };
   });
+  if (heldUpBy) throw heldUpBy;
+  return waitUntil;
+}
+
+/** Returns the due recipients. If many of them are held up, returns the others first. */
+function nextRecipients({ tx, campaign, obstacles }: SendRound): Recipient[] {
+  const due = dueRecipients(tx, campaign.id, tx.now, MAX_EMAILS);
+  if (obstacles.steps.size === 0 || due.length < MAX_EMAILS) return due;
+  const free = recipientsNotHeldUp(tx, campaign, obstacles, MAX_EMAILS);
+  return free.length > 0 ? free : due;
 }
 
 /** Queues a text while emails have to wait, because their limit doesn't apply to texts. */
 function queueNextText(round: SendRound, emailsWaitUntil: string): string | undefined {
   const { tx, campaign } = round;
-  for (let tried = 0; tried < MAX_EMAILS && round.texts === 0; tried++) {
+  for (let tried = 0; tried < MAX_EMAILS && round.texts === 0 && !round.heldUpBy; tried++) {
     const recipient = nextTextRecipient(tx, campaign);
     if (!recipient?.due_at || recipient.due_at > emailsWaitUntil) return emailsWaitUntil;
     if (recipient.due_at > tx.now) return recipient.due_at;

@@ -4,7 +4,7 @@ import { HOUR_MS } from "../../../domain/durations.ts";
 import { schedule } from "../../core/jobs/jobs.ts";
 import { insert } from "../../core/store/account.ts";
 import { noteFetch } from "../../sending/replies-fetched.ts";
-import { campaignAccount, email } from "../testing.ts";
+import { campaignAccount, email, textingAccount } from "../testing.ts";
 
 const HOURS = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
 const SERIES = {
@@ -81,4 +81,61 @@ test("a mailbox that can't be read doesn't delay a newsletter while nobody is du
   await limit();
   await pass(3);
   expect(await shop.read(id)).toMatchObject({ status: "sending", problem: null });
+});
+
+const letter = (subject: string, fields: object = {}) => ({
+  channel: "email",
+  delay_seconds: 0,
+  content_json: email(subject, "<p>Hi</p>"),
+  ...fields,
+});
+
+test("newcomers are welcomed while a mailbox can't be read, and follow-ups wait for it", async () => {
+  const shop = await shopWithMailbox();
+  const { on, pass, asked, addContacts, resend } = shop;
+  addContacts(25);
+  const tip = letter("Tip", { delay_seconds: 86_400, exit_on: { reply: true } });
+  const steps = [letter("Welcome"), tip];
+  await shop.sending({ send_mode: "drip", enrolment_mode: "ongoing", steps });
+  await pass(5);
+  asked(false);
+  on.setTime(25 * HOUR_MS);
+  shop.account.write((tx) => insert(tx, "contacts", { first_name: "New", email: "new@x.example" }));
+  await pass(10, 60_000);
+  const sent = (subject: string) => resend.mails.filter((mail) => mail.subject === subject);
+  expect(sent("Welcome").map(({ to }) => to[0])).toContain("new@x.example");
+  expect([sent("Welcome").length, sent("Tip").length]).toEqual([26, 0]);
+  asked(true);
+  await pass(5, 60_000);
+  expect(sent("Tip")).toHaveLength(25);
+});
+
+test("a series goes on with its emails while only Twilio refuses the password", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const people = Array.from({ length: 25 }, (_, n) => [`P${n}`, `+1416555${1020 + n}`]);
+  const shop = await textingAccount(Object.fromEntries(people));
+  const { on, pass, twilio, resend, account } = shop;
+  on.setTime("2027-03-01T17:00:00Z");
+  account.write((tx) => {
+    insert(tx, "email_accounts", { email_address: "ada@shop.example" });
+    tx.run("UPDATE contacts SET email = first_name || '@x.example'");
+    // Has no phone number, so the text is left out.
+    insert(tx, "contacts", { first_name: "Zoe", email: "zoe@x.example" });
+  });
+  const text = { channel: "sms", delay_seconds: 3_600, content_json: { body: "Two" } };
+  const steps = [letter("One"), text, letter("Three", { delay_seconds: 3_600 })];
+  const id = await shop.sending({ send_mode: "drip", enrolment_mode: "ongoing", steps });
+  await pass(5);
+  expect(resend.mails).toHaveLength(26);
+  twilio.state = "refused";
+  on.setTime(HOUR_MS);
+  await pass(70, 60_000);
+  account.write((tx) => insert(tx, "contacts", { first_name: "New", email: "new@x.example" }));
+  await pass(10, 60_000);
+  const later = resend.mails.slice(26).map(({ to, subject }) => `${subject} ${to[0]}`);
+  expect(later.sort()).toEqual(["One new@x.example", "Three zoe@x.example"]);
+  expect((await shop.read(id)).problem).toContain("Auth Token");
+  twilio.state = "there";
+  await pass(60, 60_000);
+  expect(twilio.texts).toHaveLength(25);
 });

@@ -8,14 +8,11 @@ import { CAMPAIGN_STOOD } from "../../../domain/api/campaigns/campaigns.ts";
 import { nextOpenTime } from "../../../domain/due-times.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
-import { Refusal, refuse } from "../../core/refusal.ts";
 import { accountZone } from "../../core/settings/zone.ts";
-import type { Account, Tx } from "../../core/store/account.ts";
+import type { Tx } from "../../core/store/account.ts";
 import type { About, Recheck } from "../../core/store/messages.ts";
 import type { Db } from "../../core/store/sqlite.ts";
-import { mainAccount } from "../../phone/connection.ts";
 import { isTooLate } from "../../sending/missed-times.ts";
-import { assertRepliesFetched, type Source } from "../../sending/replies-fetched.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { sendSoon } from "./queue.ts";
 import { pauseWithProblem, recipientById } from "./recipients.ts";
@@ -69,32 +66,6 @@ export function hasWaitedTooLong(db: Db, now: Date, campaign: SentCampaign): boo
 
 export const pauseUntilConfirmed = (tx: Tx, id: string): void =>
   pauseWithProblem(tx, id, CAMPAIGN_STOOD, "STOOD_STILL");
-
-/** Returns why Twilio doesn't accept the campaign's texts at present, if one is waiting for it. */
-export function whyTextsWait(db: Db, id: string): string | undefined {
-  const waits = db.get(
-    `SELECT 1 FROM campaign_messages m JOIN jobs j ON j.kind = 'texts.send' AND j.key = m.text_id
-     WHERE m.campaign_id = ? AND m.sent_at IS NULL AND j.party IS NOT NULL AND j.state = 'waiting' LIMIT 1`,
-    id,
-  );
-  return waits && (mainAccount(db)?.problem ?? "Twilio can't be reached.");
-}
-
-/** Returns why nothing may be sent yet, if new replies and opt-outs couldn't be fetched. */
-export async function whyRepliesUnknown(
-  account: Account,
-  { is_confirmed }: SentCampaign,
-  from: Source[],
-): Promise<Refusal | undefined> {
-  try {
-    await assertRepliesFetched(account, is_confirmed ? "half an hour" : "a day", from);
-    return undefined;
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error;
-    const { code, message, details } = error;
-    return refuse(code, mainAccount(account)?.problem ?? message, details);
-  }
-}
 
 /**
  * Call this right before a text is sent. If the campaign was paused or it is night, the recipient waits with the

@@ -25,6 +25,7 @@ import { nextMidnight, remainingToday } from "../resend/caps.ts";
 import { unsubscribeLink } from "../unsubscribing/links.ts";
 import type { BatchEmail } from "./batches.ts";
 import { buildEmail, contactToFill, prepareTemplate, senderValues } from "./build-email.ts";
+import { type Obstacles, whyHeldUp } from "./held-up.ts";
 import { assertCanText } from "./ready.ts";
 import {
   markRecipientCancelled,
@@ -44,8 +45,9 @@ export interface SendRound {
   quotas: Map<string, number>;
   /** Set if the campaign's hours or the daily limit allow no emails before this time. */
   emailsWaitUntil?: string;
-  /** Thrown if somebody would get a message although new replies couldn't be fetched. */
-  repliesUnknown?: Refusal;
+  obstacles: Obstacles;
+  /** Why somebody who is due has to wait. */
+  heldUpBy?: Refusal;
   templates: Map<string, ReturnType<typeof prepareTemplate>>;
 }
 
@@ -96,6 +98,13 @@ function isWithinStrangerLimit(
   return !isNewContact || !isStranger(tx, contact.id) || mayWriteToStranger(tx, channel);
 }
 
+/** The recipient stays due. */
+function isHeldUp(round: SendRound, step: Step, contact: ContactRecord): boolean {
+  const refusal = whyHeldUp(round.obstacles, step, contact);
+  round.heldUpBy ??= refusal;
+  return refusal !== undefined;
+}
+
 export function queueEmail(
   round: SendRound,
   recipient: Recipient,
@@ -132,7 +141,7 @@ export function queueEmail(
     round.emailsWaitUntil = nextMidnight(tx, new Date(tx.now));
     return;
   }
-  if (round.repliesUnknown) throw round.repliesUnknown;
+  if (isHeldUp(round, step, contact)) return;
   if (!isWithinStrangerLimit(round, contact, "campaign email")) {
     return markUnreachable(round, recipient, step, ENOUGH_FOR_STRANGERS);
   }
@@ -164,7 +173,7 @@ export function queueText(
     tx.run("UPDATE campaign_recipients SET due_at = ? WHERE id = ?", time, recipient.id);
     return;
   }
-  if (round.repliesUnknown) throw round.repliesUnknown;
+  if (isHeldUp(round, step, contact)) return;
   const content = contentFor(campaign, step, recipient.variant_id);
   const body = fillTemplateVariables(
     content.body ?? "",
