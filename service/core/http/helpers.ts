@@ -35,7 +35,7 @@ interface Task {
 const SOURCE = join(import.meta.dirname, "../../index.ts");
 /** The built service, if this process runs it. It starts four times as fast as the sources. */
 const BUILT = process.argv[1]?.endsWith("service.mjs") ? process.argv[1] : "";
-const HEAVY = /^\w+ \/(import|export|backup)\/|^GET \/invoices\/reports\/.*format=csv/;
+const HEAVY = /^POST \/import\/|^\w+ \/(export|backup)\/|^GET \/invoices\/reports\/.*format=csv/;
 /** Arguments that start the service's program as a helper. */
 export const AS_HELPER = "as-helper";
 export const OWN_COMPUTER = "own-computer";
