@@ -127,41 +127,30 @@ export function rescheduleWaiting(tx: Tx): void {
     tx.now,
   );
   const messages = waiting.map(({ payload, ...job }) => {
-    const read: { isForStranger?: boolean } = JSON.parse(payload);
     const isText = job.kind === "texts.send";
-    const channel: MessageChannel = isText ? "text" : "email";
     const table = isText ? "sms_messages" : "email_messages";
     const { about, to } = tx.get<{ about: string | null; to: string }>(
       `SELECT about, ${isText ? "to_number" : "''"} AS "to" FROM ${table} WHERE id = ?`,
       job.key,
     ) ?? { about: null, to: "" };
     const { until, isForDay }: Partial<About> = JSON.parse(about ?? "{}");
-    const { isForStranger } = read;
-    return { ...job, payload: read, channel, table, until, to, isForDay, isForStranger };
+    const stored: { isForStranger?: boolean } = JSON.parse(payload);
+    const channel: MessageChannel = isText ? "text" : "email";
+    const request = { channel, to, until, isForDay, isForStranger: stored.isForStranger };
+    return { ...job, payload: stored, table, request };
   });
   const zone = accountZone(tx);
-  for (const { channel, due_at, until, ...kind } of messages) {
+  for (const { due_at, request } of messages) {
     // Such a message found no day with room, so it was never counted.
-    if (due_at === until) continue;
+    if (due_at === request.until) continue;
     tx.run(
       "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
-      countKey(kind, channel),
+      countKey(request, request.channel),
       dateKeyInZone(Date.parse(due_at), zone),
     );
   }
-  for (const {
-    kind,
-    key,
-    payload,
-    channel,
-    table,
-    until,
-    isForDay,
-    to,
-    isForStranger,
-  } of messages) {
-    const wanted = tx.now;
-    const dueAt = reserveTime(tx, { channel, to, wanted, until, isForDay, isForStranger });
+  for (const { kind, key, payload, table, request } of messages) {
+    const dueAt = reserveTime(tx, { ...request, wanted: tx.now });
     schedule(tx, { kind, key, dueAt, payload });
     update(tx, table, key, { scheduled_send_at: dueAt });
   }
