@@ -12,6 +12,7 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormNotice } from "../../ui/form.tsx";
 import { SearchInput } from "../../ui/input.tsx";
 import { searchFor } from "../../ui/search.ts";
+import { useGrowingList } from "../../ui/use-growing-list.tsx";
 
 interface PeopleListProps {
   list: EmailPeopleList;
@@ -29,6 +30,7 @@ export function PeopleList({ list, onAdded }: PeopleListProps) {
   const [error, setError] = useState<string | null>(null);
   const matches = searchFor(query);
   const shown = people.filter(({ email, name }) => matches([email, name]));
+  const { drawn, end } = useGrowingList(shown);
 
   const tick = (persons: readonly EmailPerson[]) =>
     setTicked((now) => now.union(new Set(addressesOf(persons))));
@@ -68,7 +70,7 @@ export function PeopleList({ list, onAdded }: PeopleListProps) {
       {shown.length === 0 && <p className="text-muted">Nobody matches that search.</p>}
       {shown.length > 0 && (
         <ul className="rounded-lg border border-line">
-          {shown.map((person) => (
+          {drawn.map((person) => (
             <li key={person.email} className="border-line border-t first:border-t-0">
               <Person
                 person={person}
@@ -79,6 +81,7 @@ export function PeopleList({ list, onAdded }: PeopleListProps) {
           ))}
         </ul>
       )}
+      {end}
       {error && <FormNotice tone="danger">Nothing was added. {error}</FormNotice>}
       <footer
         data-footer
