@@ -6,15 +6,15 @@ import { clockDuration } from "../tasks/index.ts";
 /** The height of an entry without an end, in hours. */
 const DEFAULT_HOURS = 0.75;
 const MIN_HOURS = 0.5;
-/** Entries reach at most three hours below midnight. The next days show them, too. */
-const LAST_HOUR = 27;
+/** Entries that go on for longer after midnight end there, because the next days show them, too. */
+const MAX_HOURS_BELOW = 3;
 
 export interface LaidOutChip {
   task: ShownTask;
   /** In pixels, as is `height`. */
   top: number;
   height: number;
-  /** The entry goes on below the day's column. */
+  /** The entry goes on after the day's end. */
   isCut: boolean;
   /** In percent of the day's column, as is `widthPct`. */
   leftPct: number;
@@ -40,12 +40,13 @@ export function layoutTimedEvents(tasks: readonly ShownTask[], hourHeight: numbe
     const date = new Date(start);
     const firstHour = date.getHours() + date.getMinutes() / 60;
     const hours = Math.max(MIN_HOURS, clockDuration(date, new Date(end)) / HOUR_MS);
-    const shownHours = Math.min(hours, LAST_HOUR - firstHour);
+    const isCut = firstHour + hours > 24 + MAX_HOURS_BELOW;
+    const shownHours = isCut ? Math.max(MIN_HOURS, 24 - firstHour) : hours;
     return {
       task,
       top: firstHour * hourHeight,
       height: shownHours * hourHeight - 2,
-      isCut: shownHours < hours,
+      isCut,
       leftPct: (column * 100) / ends.length,
       widthPct: 100 / ends.length,
     };

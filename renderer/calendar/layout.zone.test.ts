@@ -48,9 +48,9 @@ test.each<[string, ShownTask[], [top: number, height: number, left: number, widt
     ],
   ],
   [
-    "a job of three days ends where the day's column does",
+    "a job of three days ends at midnight",
     [entry(`${day}T09:00`, "2027-03-11T17:00")],
-    [[9, 18, 0, 100]],
+    [[9, 15, 0, 100]],
   ],
   [
     "in the night in which an hour is skipped, the height follows the clock",
