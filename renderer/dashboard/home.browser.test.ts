@@ -180,7 +180,7 @@ test('the card "Needs a reply" lists the messages, and links to the conversation
   const email = { ...text, kind: "email", thread: "t&1", who: null, what: null, at: "2026-04-01" };
   const caller_messages = [
     { kind: "voicemail", id: "c", who: "Ben", what: "Call me", at: "2026-04-20" },
-    { kind: "ilvy", id: "a", who: "Cleo", what: null, at: "2026-04-10" },
+    { kind: "ilvy", id: "a", who: "Cleo", what: "Wants a quote.", at: "2026-04-10" },
   ];
   const figures = { ...NO_FIGURES, replies: [text, email], caller_messages };
   const page = await open({ figures: () => figures });
@@ -188,7 +188,7 @@ test('the card "Needs a reply" lists the messages, and links to the conversation
     .getByRole("link", { name: /^Needs a reply 4 conversations 1 text, 1 email, 2 calls, oldest/ })
     .waitFor();
   await page.getByRole("link", { name: "Ben left a voicemail “Call me”" }).waitFor();
-  await page.getByRole("link", { name: "Cleo left a message with Ilvy" }).waitFor();
+  await page.getByRole("link", { name: "Cleo left a message with Ilvy Wants a quote." }).waitFor();
   await page.getByText(`Ada texted “${"y".repeat(109)}…”`).waitFor();
   await page.getByRole("link", { name: "Someone emailed “(no subject)”" }).click();
   await page.waitForURL(/#\/inbox\?thread=t%261$/);

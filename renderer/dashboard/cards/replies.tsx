@@ -152,5 +152,7 @@ const WITHOUT_TEXT = { sms: "a picture", email: "“(no subject)”", voicemail:
 function quoteText({ kind, what }: Message): string {
   if (!what) return WITHOUT_TEXT[kind];
   const isLong = kind !== "email" && what.length > MAX_PREVIEW_LENGTH;
-  return `“${isLong ? `${what.slice(0, MAX_PREVIEW_LENGTH - 1)}…` : what}”`;
+  const text = isLong ? `${what.slice(0, MAX_PREVIEW_LENGTH - 1)}…` : what;
+  // Ilvy's summary isn't in the caller's words.
+  return kind === "ilvy" ? text : `“${text}”`;
 }

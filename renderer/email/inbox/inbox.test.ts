@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { EmailMessage, EmailThread } from "../../../bridge/contract/email.ts";
 import { MINUTE_MS } from "../../../domain/durations.ts";
+import { peopleIn } from "../message/addresses.ts";
 import { startInboxAutoSync } from "./auto-sync.ts";
 import {
   forwardOptions,
@@ -122,6 +123,13 @@ test("a reply goes to the person who wrote, not to somebody whom the user has as
 
   const bounce = { ...received, from_address: "MAILER-DAEMON@mail.test" };
   expect([messageToAnswer([ada, bounce]), messageToAnswer([bounce])]).toEqual([ada, bounce]);
+});
+
+test("the tooltip of an email names everybody who got it", () => {
+  const cc_addresses = '[{"email":"cleo@example.test"}]';
+  expect(peopleIn({ ...received, cc_addresses })).toBe(
+    "From: ada@example.test\nTo: maya@shop.test, bob@example.test\nCc: cleo@example.test",
+  );
 });
 
 test("replying to one's own email writes to the same people again", () => {
