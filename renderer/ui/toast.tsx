@@ -1,6 +1,7 @@
 /** Short notices at the bottom right, some with "Undo". */
 import { type CSSProperties, useEffect } from "react";
 import { Toaster, toast } from "sonner";
+import { UNDO_SHOWN_MS } from "../../domain/durations.ts";
 import { MAYBE_SAVED } from "../../domain/errors.ts";
 import { cleanErrorMessage } from "./error-text.ts";
 
@@ -97,5 +98,5 @@ export function showUndoToast(
     toast("Restored.");
     after?.();
   };
-  show(message, { duration: 8000, action: { label: "Undo", onClick: undo } });
+  show(message, { duration: UNDO_SHOWN_MS, action: { label: "Undo", onClick: undo } });
 }

@@ -357,7 +357,7 @@ test("an invited guest replies by the link in the email, and is asked again afte
   await service.service.tick();
   await service.service.tick();
   const [url = ""] = /https:\/\/crm\.test\/book\/manage\/[\w-]+/.exec(mails.last()) ?? [];
-  expect((await open(url)).text).toContain("Will you come?");
+  expect((await open(url)).text).toContain("Does this time suit you?");
   await open(`${url}/maybe`, { method: "POST" });
   expect((await open(url)).text).toMatch(/aria-pressed="true">Maybe/);
   // Invited guests can't cancel the meeting.

@@ -8,7 +8,7 @@ interface Reached {
   phone: string | null;
 }
 
-const NOT_TOLD = { told: null, told_dates: null, told_places: null };
+const NOT_TOLD = { told: null, told_dates: null, told_places: null, told_repeat: null };
 
 /**
  * Sends the news again to a corrected email address. Contacts whom the owner has invited may have got the news at their

@@ -1,13 +1,14 @@
 /** Tells guests when the owner changes a meeting or a contact. */
+import { UNDO_SHOWN_MS } from "../../domain/durations.ts";
 import { type Listener, listen } from "../core/jobs/events.ts";
-import { insert, type Tx, update } from "../core/store/account.ts";
+import { insert, update } from "../core/store/account.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { invitationFor, isSamePerson } from "./guests.ts";
-import { hasNews, planMessages } from "./message-jobs.ts";
+import { planMessages, planReminders } from "./message-jobs.ts";
+import { type News, newsFor } from "./news.ts";
 import { type Booking, bookingsOf } from "./rows.ts";
-import { presentDates } from "./series-dates.ts";
 
-/** The owner may still be moving the meeting, or undo a deletion. */
+/** The owner may still be moving the meeting. */
 const WAIT_MS = 2 * 60_000;
 
 /** Invites the contact of a meeting that the owner creates, or gives to another contact. */
@@ -67,11 +68,20 @@ const meetingsNotAnnounced = (
 
 export const onMeetingChanged: Listener = listen(
   ["task.updated", "task.deleted"],
-  (tx, { entity_id }) => {
-    for (const booking of bookingsAt(tx, entity_id)) planNews(tx, booking);
+  (tx, { name, entity_id }) => {
+    for (const booking of bookingsAt(tx, entity_id)) {
+      const news = newsFor(tx, booking, tx.now);
+      // Dates are also deleted when a series gets other dates, and the owner may still be choosing these.
+      const isCancellation = name === "task.deleted" && (!booking.start_at || isOfCancelled(news));
+      if (news) planMessages(tx, booking.id, isCancellation ? UNDO_SHOWN_MS : WAIT_MS);
+      else planReminders(tx, booking);
+    }
   },
   { wants: ({ entity_id }, db) => bookingsAt(db, entity_id).length > 0 },
 );
+
+const isOfCancelled = (news: News | undefined): boolean =>
+  news?.kind === "dates" && news.moved.every(({ to }) => !to);
 
 /** For one date of a series, these are the bookings of the series. */
 function bookingsAt(db: Db, taskId: string): Booking[] {
@@ -80,13 +90,4 @@ function bookingsAt(db: Db, taskId: string): Booking[] {
     taskId,
   );
   return bookingsOf(db, task?.root ?? taskId);
-}
-
-function planNews(tx: Tx, booking: Booking): void {
-  const { id, repeats, told, told_dates } = booking;
-  if (hasNews(tx, booking, tx.now)) planMessages(tx, id, WAIT_MS);
-  else if (repeats && told && !told_dates) {
-    // The meeting has just begun to repeat, so each date counts from now on.
-    update(tx, "bookings", id, { ...presentDates(tx, booking, tx.now) });
-  }
 }

@@ -5,12 +5,12 @@
 import { HOUR_MS } from "../../domain/durations.ts";
 import { type JobHandler, type JobHandlers, schedule } from "../core/jobs/jobs.ts";
 import { type Tx, update } from "../core/store/account.ts";
-import type { Db } from "../core/store/sqlite.ts";
 import { timeAfter } from "../core/store/times.ts";
 import { dropLateJob } from "./booking-messages.ts";
 import { expectedAt } from "./expected-guests.ts";
 import { withPresentContact } from "./guests.ts";
-import { datesMessage, newsMessage, reminderMessage } from "./messages.ts";
+import { newsMessage, reminderMessage } from "./messages.ts";
+import { type News, newsFor } from "./news.ts";
 import {
   bookingLane,
   LINK_JOB,
@@ -23,9 +23,7 @@ import { type Booking, bookingById } from "./rows.ts";
 import { sendToGuest } from "./sending.ts";
 import {
   type MeetingDate,
-  type MovedDate,
   movedDates,
-  newLocation,
   nextDate,
   presentDates,
   withNewDates,
@@ -48,6 +46,10 @@ export function planMessages(tx: Tx, id: string, wait = 0): void {
   const dueAt = timeAfter(tx.now, wait && Math.min(wait, msLeft(tx, booking) / 2));
   const lane = bookingLane(booking);
   schedule(tx, { kind: "calendar.tell", key: `${id} ${dueAt}`, dueAt, payload: { id }, lane });
+  planReminders(tx, booking);
+}
+
+export function planReminders(tx: Tx, booking: Booking): void {
   for (const hours of JSON.parse(booking.reminder_hours) as number[]) {
     planReminder(tx, booking, hours);
   }
@@ -97,19 +99,15 @@ const newsJob: JobHandler<{ id: string }> = {
     const mayWait = work.job.tries < MAX_LINK_TRIES && !waitsForLink(account, before);
     await makeLinkInTime(service, account, before, mayWait);
     const booking = withPresentContact(account, bookingById(account, before.id) ?? before);
-    if (!hasNews(account, booking, now)) return;
+    const news = newsFor(account, booking, now);
+    if (!news) return;
     const told = booking.start_at ?? "cancelled";
-    const moved = movedDates(account, booking, now);
     const next = withDate(booking, nextDate(account, booking, now));
-    const message =
-      moved.length > 0
-        ? datesMessage(service, account, booking, moved)
-        : newsMessage(service, account, next);
-    const [first] = moved;
+    const message = newsMessage(service, account, next, news);
     const about = {
       topic: "news",
-      start_at: JSON.stringify(first ? moved : [told, booking.location]),
-      until: first ? latestStart(first) : next.due_at,
+      start_at: JSON.stringify(news.kind === "meeting" ? [told, booking.location] : news),
+      until: lastUse(news, next),
     };
     return sendToGuest(work, booking, message, about, (tx) => storeTold(tx, booking, told));
   },
@@ -125,18 +123,24 @@ const withDate = (booking: Booking, date?: MeetingDate): Booking => ({
 const lastKnownStart = ({ start_at, told, due_at }: Booking): string =>
   start_at || !told || told === "cancelled" ? due_at : told;
 
-const latestStart = ({ from, to }: MovedDate): string => (to && to > from ? to : from);
+/** Returns the time after which nobody needs the news: the first changed date. */
+function lastUse(news: News, { due_at }: Booking): string {
+  const [first] = news.kind === "dates" ? news.moved : [];
+  if (!first) return news.kind === "repeat" ? news.part.first : due_at;
+  return first.to && first.to > first.from ? first.to : first.from;
+}
 
 /** A cancelled booking keeps the dates that the guest knew, because it may come back. `update` would skip deleted ones. */
 function storeTold(tx: Tx, booking: Booking, told: string): void {
-  const { told_dates, told_places } = booking.start_at
+  const { told_dates, told_places, told_repeat } = booking.start_at
     ? presentDates(tx, booking, tx.now)
     : booking;
   tx.run(
-    "UPDATE bookings SET told = ?, told_dates = ?, told_places = ? WHERE id = ?",
+    "UPDATE bookings SET told = ?, told_dates = ?, told_places = ?, told_repeat = ? WHERE id = ?",
     told,
     told_dates,
     told_places,
+    told_repeat,
     booking.id,
   );
 }
@@ -159,7 +163,7 @@ const reminderJob: JobHandler<Reminder> = {
     const finish = date && (await sendToGuest(work, next, message, about));
     return (tx) => {
       if (finish) finish(tx);
-      if (booking.repeats && booking.told && booking.start_at) {
+      if ((booking.told_dates ?? booking.told_repeat) && booking.start_at) {
         update(tx, "bookings", id, { ...withNewDates(tx, booking, tx.now) });
       }
       planReminder(tx, booking, hours);
@@ -178,18 +182,3 @@ export const messageJobs = {
   [LINK_JOB]: linkJob,
   "calendar.watch": watchJob,
 } as JobHandlers;
-
-/**
- * Whether the meeting differs from what its guest was last told. A booking that was cancelled before its guest was told
- * needs no message.
- */
-export function hasNews(db: Db, booking: Booking, now: string): boolean {
-  const { start_at, told, told_dates, is_imported } = booking;
-  if (is_imported) return false;
-  if (!told || told === "cancelled") return start_at !== null;
-  // Checks each date of a series, because the first one may be long over.
-  if (told_dates) return movedDates(db, booking, now).length > 0;
-  if (start_at === told) return told > now && newLocation(booking, told, booking) !== undefined;
-  // The start has changed. This is no news if the meeting repeats since, and the known date is over.
-  return !(booking.repeats && told <= now);
-}

@@ -3,14 +3,18 @@
 import { asSentence } from "../../domain/text.ts";
 import { shopOf } from "../billing/shop.ts";
 import { reachOf } from "../core/http/public-address.ts";
-import type { SystemEmail } from "../core/mail/mail.ts";
+import { beforeLink, type SystemEmail } from "../core/mail/mail.ts";
 import type { Service } from "../core/service.ts";
 import type { Account } from "../core/store/account.ts";
+import { changeLines, HAS_MOVED, HAS_NEW_LOCATION, keptLines } from "./changed-dates.ts";
 import { subjectFor } from "./guests.ts";
+import { toldLocation } from "./known-dates.ts";
 import { bookingAddress, manageAddress } from "./manage-address.ts";
+import type { News } from "./news.ts";
 import { linkKindOf, locationForGuest } from "./places.ts";
+import { partInWords, repeatSentence } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
-import { type MovedDate, toldLocation } from "./series-dates.ts";
+import type { MovedDate } from "./series-dates.ts";
 import { describeStart } from "./times.ts";
 
 export interface Message {
@@ -19,62 +23,96 @@ export interface Message {
   text: string;
 }
 
-/** Says what has changed since the last message. */
-export function newsMessage(service: Service, account: Account, booking: Booking): Message {
-  const { start_at, due_at, told } = booking;
+/** Says what has changed since the last message. `booking` has the date that the message is about. */
+export function newsMessage(
+  service: Service,
+  account: Account,
+  booking: Booking,
+  news: News,
+): Message {
+  if (news.kind === "dates") return datesMessage(service, account, booking, news.moved);
+  if (news.kind === "repeat") return repeatMessage(service, account, booking, news);
+  const { start_at, due_at } = booking;
   if (!start_at) {
     const when = describeStart(account, booking, due_at);
     return message(service, account, booking, "Cancelled", (what) => [
       `${what} on ${when} is cancelled.`,
     ]);
   }
-  const [title, words] =
-    told && told !== "cancelled"
-      ? told === start_at
-        ? hasLinkNow(booking)
-          ? ["Link", "has its link now."]
-          : ["New place", HAS_NEW_LOCATION]
-        : ["New time", "has moved. The new time is:"]
-      : booking.is_booked
-        ? ["Confirmed", "is booked."]
-        : ["Invitation", "is planned. Will you come?"];
-  return message(service, account, booking, title, (what) => [
-    `${what} ${words}`,
+  const [next, ...later] = news.parts;
+  // Otherwise the next date was moved, and the rule names another day.
+  const isRegular = next?.first === due_at;
+  return message(service, account, booking, titleFor(booking), (what, link) => [
+    firstLine(account, booking, what, link?.label === QUESTION),
     ...details(account, booking),
+    ...(isRegular && next?.repeats ? [repeatSentence(next)] : []),
+    ...(isRegular ? later : news.parts).map((part) =>
+      partInWords(part, account.now().toISOString()),
+    ),
+    ...changeLines(account, booking, what, news.moved),
   ]);
 }
+
+const isKnown = ({ told }: Booking): boolean => told !== null && told !== "cancelled";
+
+function titleFor(booking: Booking): string {
+  if (!isKnown(booking)) return booking.is_booked ? "Confirmed" : "Invitation";
+  if (booking.told !== booking.start_at) return "New time";
+  return hasLinkNow(booking) ? "Link" : "New place";
+}
+
+function firstLine(account: Account, booking: Booking, what: string, asks: boolean): string {
+  if (!isKnown(booking)) {
+    if (booking.is_booked) return `${what} is booked.`;
+    return `${what} is planned.${asks ? ` ${QUESTION}` : ""}`;
+  }
+  if (booking.told === booking.start_at) {
+    return `${what} ${hasLinkNow(booking) ? "has its link now." : HAS_NEW_LOCATION}`;
+  }
+  const former = describeStart(account, booking, booking.told ?? "");
+  return `${what} on ${former} ${HAS_MOVED}`;
+}
+
+/** Suits all guests, also those whom the shop visits. */
+export const QUESTION = "Does this time suit you?";
 
 /** The guest was told that the link follows, and now there is one. */
 const hasLinkNow = (booking: Booking): boolean =>
   linkKindOf(toldLocation(booking, booking.told)) !== undefined &&
   /^https?:/.test(booking.location ?? "");
 
-const HAS_NEW_LOCATION = "has a new place.";
-const MAX_DATES = 3;
-
 /** Says what has changed about single dates of a series. */
-export function datesMessage(
+function datesMessage(
   service: Service,
   account: Account,
   booking: Booking,
   moved: MovedDate[],
 ): Message {
-  const when = (time: string) => describeStart(account, booking, time);
   const title = moved.every(({ to }) => !to)
     ? "Cancelled"
     : moved.every(({ from, to }) => from === to)
       ? "New place"
       : "New time";
-  const further = moved.length - MAX_DATES;
-  return message(service, account, booking, title, (what) => [
-    ...moved.slice(0, MAX_DATES).flatMap(({ from, to, place }) => {
-      const on = `${what} on ${when(from)}`;
-      if (!to) return [`${on} is cancelled.`];
-      const where = place ? [`Where: ${locationForGuest(place)}`] : [];
-      if (to === from) return [`${on} ${HAS_NEW_LOCATION}`, ...where];
-      return [`${on} has moved. The new time is:`, when(to), ...where];
-    }),
-    ...(further > 0 ? [`So it is with ${further} later ${further === 1 ? "date" : "dates"}.`] : []),
+  return message(service, account, booking, title, (what) =>
+    changeLines(account, booking, what, moved),
+  );
+}
+
+/** Says by which rule a series goes on, instead of naming all dates. */
+function repeatMessage(
+  service: Service,
+  account: Account,
+  booking: Booking,
+  { part, former, moved }: News & { kind: "repeat" },
+): Message {
+  const { location } = part.stretch;
+  return message(service, account, booking, "New time", (what) => [
+    `${what} has new dates.`,
+    partInWords(part, account.now().toISOString()),
+    ...(former ? [`This replaces ${former}.`] : []),
+    ...(location ? [`Where: ${locationForGuest(location)}`] : []),
+    ...changeLines(account, booking, what, moved),
+    ...(former ? keptLines(account, booking, what, part.first) : []),
   ]);
 }
 
@@ -89,12 +127,12 @@ function message(
   account: Account,
   booking: Booking,
   title: string,
-  linesOn: (what: string) => string[],
+  linesOn: (what: string, link: SystemEmail["link"]) => string[],
 ): Message {
   const shop = shopOf(service, account);
   const what = `${subjectFor(account, booking)} with ${shop.name}`;
-  const lines = linesOn(what);
   const link = linkFor(service, account, booking);
+  const lines = linesOn(what, link);
   return {
     mail: {
       to: booking.email ?? "",
@@ -102,7 +140,7 @@ function message(
       text: [...lines, asSentence(`Reply to this mail to reach ${shop.name}`)],
       link,
     },
-    text: [...lines, ...(link ? [`${link.label}: ${link.url}`] : [])].join("\n"),
+    text: [...lines, ...(link ? [`${beforeLink(link.label)} ${link.url}`] : [])].join("\n"),
   };
 }
 
@@ -120,6 +158,6 @@ function linkFor(service: Service, account: Account, booking: Booking): SystemEm
     return url ? { label: "Book another time", url } : undefined;
   }
   if (start_at <= account.now().toISOString()) return undefined;
-  const label = is_booked ? "Move or cancel it" : "Say whether you'll come";
+  const label = is_booked ? "Move or cancel it" : QUESTION;
   return { label, url: manageAddress(service, account.id, booking.id) };
 }

@@ -1,6 +1,6 @@
 /** Reads bookings, each with its meeting as it is now. */
 import type { Db } from "../core/store/sqlite.ts";
-import type { KnownDates } from "./series-dates.ts";
+import type { KnownDates } from "./known-dates.ts";
 
 export interface Booking extends KnownDates {
   id: string;
@@ -48,7 +48,7 @@ const IS_WITH_ANOTHER = `(b.contact_id IS NOT NULL
 
 const bookingRow = (condition: string) => `
   SELECT b.id, b.task_id, b.meeting_type_id, b.booked_as, b.name, b.email, b.phone, b.timezone, b.reminder_hours, b.told,
-    b.told_dates, b.told_places, b.contact_id, b.follows_contact,
+    b.told_dates, b.told_places, b.told_repeat, b.contact_id, b.follows_contact,
     coalesce(b.meeting_type_id, b.booked_as) IS NOT NULL AS is_booked,
     coalesce(t.due_at, (SELECT max(key) FROM json_each(b.told_places)), '') AS due_at, t.due_at AS first_start,
     t.end_at AS first_end, t.location, t.rsvp_status,

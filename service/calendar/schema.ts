@@ -140,6 +140,24 @@ export const calendarMigrations: Migration[] = [
       WHERE meeting_type_id IS NULL AND import_key IS NULL AND follows_contact = 0;
     `,
   },
+  {
+    name: "calendar:told-repeat",
+    writtenAt: "2027-01-02T00:30",
+    run: `
+      -- How often a series repeats, as its guest was last told. The present rule counts as told, so that the update sends
+      -- no messages. The last stretch of a series has the series' id.
+      ALTER TABLE bookings ADD COLUMN told_repeat TEXT;
+      UPDATE bookings SET told_repeat = (
+        SELECT json_object('rule', rule || ' ' || CASE rule
+            WHEN 'FREQ=WEEKLY' THEN (strftime('%w', start_date) + 6) % 7 + 1
+            WHEN 'FREQ=MONTHLY' THEN CAST(strftime('%d', start_date) AS INTEGER)
+            WHEN 'FREQ=YEARLY' THEN CAST(strftime('%m', start_date) AS INTEGER) || '-'
+              || CAST(strftime('%d', start_date) AS INTEGER)
+            ELSE '' END || ' ' || start_time)
+        FROM task_series WHERE id = task_id)
+      WHERE told IS NOT NULL AND told <> 'cancelled';
+    `,
+  },
 ];
 
 export const calendarTables: Tables = {
@@ -197,6 +215,14 @@ export const calendarTables: Tables = {
       told: instant.or(z.literal("cancelled")),
       told_dates: jsonOf(z.record(z.iso.date(), instant), "a list of dates"),
       told_places: jsonOf(z.record(instant, z.string().nullable()), "a list of places"),
+      told_repeat: jsonOf(
+        z.object({
+          rule: z.string(),
+          from: z.iso.date().optional(),
+          until: z.iso.date().nullish(),
+        }),
+        "a rule to repeat by",
+      ),
     },
   },
   booking_messages: {

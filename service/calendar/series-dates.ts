@@ -1,11 +1,12 @@
-/**
- * The dates of a meeting that its guest knows. The guest of a series hears only when one of these is moved, deleted, or
- * gets another location.
- */
+/** The dates of a meeting, compared with those that its guest was told. */
 import { DAY_MS } from "../../domain/durations.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { timeAfter } from "../core/store/times.ts";
+import { loadSeries } from "../tasks/dates.ts";
 import { projectDates } from "../tasks/projection.ts";
+import { datesFrom, dayBefore, timesOf } from "../tasks/series.ts";
+import { type KnownDates, newLocation, toldDates, toldLocations } from "./known-dates.ts";
+import { presentRepeat } from "./repeat-rule.ts";
 import type { Booking, RsvpStatus } from "./rows.ts";
 
 const PERIOD_MS = 200 * DAY_MS;
@@ -19,14 +20,6 @@ export interface MeetingDate {
 
 /** The dates of a series, by the day on which its rule puts them. */
 type Dates = Record<string, MeetingDate>;
-
-/** What the guest was told, as JSON. */
-export interface KnownDates {
-  /** The starts of a series, by the day in the series. */
-  told_dates: string | null;
-  /** The locations, by start. */
-  told_places: string | null;
-}
 
 export interface MovedDate {
   from: string;
@@ -52,12 +45,19 @@ export function presentDates(
   now: string,
 ): KnownDates {
   const root = rootOf(db, task_id);
-  if (root && start_at) return toKnownDates(Object.entries(datesOf(db, root, now, PERIOD_MS)));
-  return { told_dates: null, told_places: start_at && JSON.stringify({ [start_at]: location }) };
+  if (root && start_at) {
+    const dates = toKnownDates(Object.entries(datesOf(db, root, now, PERIOD_MS)));
+    return { ...dates, told_repeat: presentRepeat(db, root) };
+  }
+  return {
+    told_dates: null,
+    told_places: start_at && JSON.stringify({ [start_at]: location }),
+    told_repeat: null,
+  };
 }
 
 /** Adds dates that were too far away when the guest was last told. The guest needs no message about them. */
-export function withNewDates(db: Db, booking: Booking, now: string): KnownDates {
+export function withNewDates(db: Db, booking: Booking, now: string) {
   const [known, places] = [toldDates(booking), toldLocations(booking)];
   const last =
     known
@@ -71,63 +71,101 @@ export function withNewDates(db: Db, booking: Booking, now: string): KnownDates 
   const knownStarts = coming
     .filter(([, start]) => start in places)
     .map(([, at]) => [at, places[at]]);
-  const join = (entries: unknown[][], more: string | null) =>
-    JSON.stringify({ ...Object.fromEntries(entries), ...JSON.parse(more ?? "{}") });
+  const join = (entries: unknown[][], more: string) =>
+    JSON.stringify({ ...Object.fromEntries(entries), ...JSON.parse(more) });
   return {
     told_dates: join(coming, further.told_dates),
     told_places: join(knownStarts, further.told_places),
   };
 }
 
-const toKnownDates = (dates: [string, MeetingDate][]): KnownDates => ({
+const toKnownDates = (dates: [string, MeetingDate][]) => ({
   told_dates: JSON.stringify(Object.fromEntries(dates.map(([day, { start }]) => [day, start]))),
   told_places: JSON.stringify(
     Object.fromEntries(dates.map(([, { start, location }]) => [start, location])),
   ),
 });
 
-const toldDates = ({ told_dates }: KnownDates): [string, string][] =>
-  Object.entries(JSON.parse(told_dates ?? "{}"));
-const toldLocations = ({ told_places }: KnownDates): Record<string, string | null> =>
-  JSON.parse(told_places ?? "{}");
-
-export const toldLocation = (known: KnownDates, start: string | null): string | null =>
-  toldLocations(known)[start ?? ""] ?? null;
-
-/** Returns the location of a date, if the guest knows another one. */
-export function newLocation(
-  known: KnownDates,
-  start: string,
-  { location }: Pick<MeetingDate, "location">,
-) {
-  const places = toldLocations(known);
-  return start in places && location && location !== places[start] ? location : undefined;
-}
-
 /** Compares the coming dates that the guest knows with the present ones, and returns those that have changed. */
 export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
-  const knownDates = toldDates(booking)
+  const { told, told_dates } = booking;
+  const single: [string, string][] = told && told !== "cancelled" ? [["", told]] : [];
+  const knownDates = (told_dates ? toldDates(booking) : single)
     .filter(([, start]) => start > now)
     .sort(([, first], [, second]) => (first < second ? -1 : 1));
-  const last = knownDates.at(-1)?.[1] ?? "";
-  const root = booking.start_at && rootOf(db, booking.task_id);
-  const present = root ? datesOf(db, root, now, PERIOD_MS) : {};
-  const days = new Set(knownDates.map(([day]) => day));
-  // If the whole series has moved to other days, the next date is still the next one.
-  const newDays = Object.entries(present)
-    .filter(([day, { start }]) => !days.has(day) && start <= last)
-    .map(([, date]) => date)
-    .sort(byStart);
-  const hasSeriesMoved = newDays.length > 0;
+  const [next] = knownDates;
+  if (!next) return [];
+  const present = presentByDay(db, booking, now, next[0]);
   const moved = knownDates.flatMap(([day, from]): MovedDate[] => {
-    const date = present[day] ?? newDays.shift();
-    if (!date) return isSingleMeeting(db, booking, from) ? [] : [{ from, to: null }];
+    const date = present[day];
+    if (!date) return [{ from, to: null }];
     const place = newLocation(booking, from, date);
     return date.start === from && !place ? [] : [{ from, to: date.start, place }];
   });
-  // The last date may have moved beyond the known ones, so it doesn't count as cancelled.
-  return hasSeriesMoved && moved.length > 1 && !moved.at(-1)?.to ? moved.slice(0, -1) : moved;
+  return withoutKept(db, booking, moved, now);
 }
+
+/** Without a series, the meeting is the next date that the guest knows, whatever its time is now. */
+function presentByDay(db: Db, booking: Booking, now: string, next: string): Dates {
+  const { start_at: start, location, rsvp_status, task_id } = booking;
+  if (!start) return {};
+  const root = rootOf(db, task_id);
+  if (root) return datesOf(db, root, now, PERIOD_MS);
+  return start > now ? { [next]: { start, location, rsvp_status } } : {};
+}
+
+/** Returns the coming dates that differ from the rule of their series since `from`, because they were moved or deleted. */
+export function exceptions(db: Db, booking: Booking, now: string, from = now): MovedDate[] {
+  const { task_id: root } = booking;
+  const present = datesOf(db, root, now, PERIOD_MS);
+  const end = timeAfter(now, PERIOD_MS);
+  const series = loadSeries(db, root).map((stretch) => ({ ...stretch, skipped: [] }));
+  const found: MovedDate[] = [];
+  for (const [day, stretch] of datesFrom(series, dayBefore(from.slice(0, 10)))) {
+    const { due_at } = timesOf(stretch, day);
+    if (due_at > end) break;
+    const to = present[day]?.start ?? null;
+    if (due_at >= from && due_at > now && to !== due_at) found.push({ from: due_at, to });
+  }
+  return withoutKept(db, booking, found, now);
+}
+
+/** A time that the guest still has, in whatever series, isn't cancelled. */
+function withoutKept(db: Db, { contact_id }: Booking, moved: MovedDate[], now: string) {
+  const last = moved.findLast(({ to }) => !to)?.from;
+  if (!last || !contact_id) return moved;
+  const starts = meetingsOf(db, contact_id, now, last);
+  return moved.filter(({ from, to }) => to || !starts.has(from));
+}
+
+/** Returns when a contact has meetings, up to a time. */
+export function meetingsOf(db: Db, contact_id: string, now: string, to: string): Set<string> {
+  const stored = db.all<{ due_at: string }>(
+    `SELECT due_at FROM tasks WHERE contact_id = ? AND kind = 'meeting' AND due_at BETWEEN ? AND ?
+       AND deleted_at IS NULL`,
+    contact_id,
+    now,
+    to,
+  );
+  const projected = projectDates(db, { from: now, to, contact_id }).filter(
+    ({ kind }) => kind === "meeting",
+  );
+  return new Set([...stored, ...projected].map(({ due_at }) => due_at));
+}
+
+/** Returns when appointments take place that have left the series, and stay when its later dates are cancelled. */
+export const keptAlone = (db: Db, booking: Booking, from: string, to = "9999"): string[] =>
+  db
+    .all<{ due_at: string }>(
+      `SELECT due_at FROM tasks WHERE contact_id = ? AND kind = 'meeting' AND recurrence_root IS NULL
+         AND due_at BETWEEN ? AND ? AND deleted_at IS NULL AND title = (SELECT title FROM tasks WHERE id = ?)
+       ORDER BY due_at`,
+      booking.contact_id,
+      from,
+      to,
+      booking.task_id,
+    )
+    .map(({ due_at }) => due_at);
 
 const byStart = (first: MeetingDate, second: MeetingDate) => (first.start < second.start ? -1 : 1);
 
@@ -146,15 +184,6 @@ function datesOf(db: Db, root: string, after: string, ahead: number): Dates {
     });
   return Object.fromEntries([...stored, ...projected].map(({ day, ...date }) => [day, date]));
 }
-
-/** A date that was taken out of the series may still take place by itself. */
-const isSingleMeeting = (db: Db, { contact_id }: Booking, start: string): boolean =>
-  db.get(
-    `SELECT id FROM tasks WHERE due_at = ? AND contact_id = ? AND kind = 'meeting'
-       AND recurrence_root IS NULL AND deleted_at IS NULL`,
-    start,
-    contact_id,
-  ) !== undefined;
 
 const rootOf = (db: Db, taskId: string): string | null =>
   db.get<{ root: string | null }>("SELECT recurrence_root AS root FROM tasks WHERE id = ?", taskId)

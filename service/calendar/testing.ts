@@ -95,6 +95,7 @@ export async function mailServer() {
   return {
     server,
     url: `smtp://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    all: () => mails,
     last: () => mails.at(-1) ?? "",
     subjects: () => mails.map((mail) => /^Subject: (.*)$/m.exec(mail)?.[1]),
   };

@@ -1,9 +1,11 @@
 /** Applies a change for "this and all later dates" to the series, and to its dates that are stored as tasks. */
 
 import { isCustomRule, type RepeatPreset } from "../../domain/recurrence.ts";
+import { moveKnownDates } from "../calendar/known-dates.ts";
 import { changesOf } from "../core/records/changes.ts";
 import { refuseField } from "../core/refusal.ts";
 import { type Tx, update } from "../core/store/account.ts";
+import { nameOfDate, renameCopies } from "./copies.ts";
 import { contentOf, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { type TaskRow, taskById } from "./rows.ts";
@@ -34,7 +36,9 @@ export function changeLaterDates(tx: Tx, change: LaterChange): void {
   const changed = changeSeries(series, date, { content, recurrence, ...timing });
   const later = laterDates(tx, root, date);
   saveSeries(tx, root, changed.series);
-  moveCopies(tx, root, date, (day) => (day === date ? changed.start : changed.follow(day)));
+  const newDay = (day: string) => (day === date ? changed.start : changed.follow(day));
+  renameCopies(tx, root, date, (day) => nameOfDate(root, newDay(day)));
+  moveKnownDates(tx, root, date, newDay);
   update(tx, "tasks", task.id, {
     series_date: changed.start,
     recurrence: recurrence ?? task.recurrence,
@@ -54,22 +58,6 @@ export function changeLaterDates(tx: Tx, change: LaterChange): void {
       series_date: day,
       recurrence: recurrence ?? row.recurrence,
     });
-  }
-}
-
-/**
- * Copies in outside calendars are found by the day in their series. They follow it, and keep what people have added
- * there.
- */
-function moveCopies(tx: Tx, root: string, from: string, follow: (day: string) => string): void {
-  const copies = tx.all<{ id: string; entry: string }>(
-    "SELECT id, entry FROM outside_events WHERE entry >= ? AND entry < ?",
-    `${root}_${from}`,
-    `${root}_a`,
-  );
-  for (const { id, entry } of copies) {
-    const day = entry.slice(root.length + 1);
-    tx.run("UPDATE outside_events SET entry = ? WHERE id = ?", `${root}_${follow(day)}`, id);
   }
 }
 

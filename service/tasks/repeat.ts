@@ -7,8 +7,9 @@ import { type Tx, update } from "../core/store/account.ts";
 import { contentOf, loadSeries, saveSeries } from "./dates.ts";
 import { dropDates } from "./deletion.ts";
 import { changeLaterDates, laterDates, withoutOwnChanges } from "./later-dates.ts";
+import { leaveSeries, separateGuests } from "./leaving-series.ts";
 import { type TaskRow, taskById } from "./rows.ts";
-import { dayBefore, endSeries, localTimes, type Series, skipDate } from "./series.ts";
+import { dayBefore, endSeries, localTimes, type Series } from "./series.ts";
 
 /** What a request changes about the repeat. A field that is left out stays as it is. */
 interface RepeatChange {
@@ -47,18 +48,17 @@ export function startSeries(
 
 type New = { recurrence: RepeatPreset };
 
-/** Call this after changing the task itself. */
-export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): void {
+/** Call this after changing the task itself. Returns the ids of other tasks that have changed. */
+export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): string[] {
   const { scope, recurrence, recurrence_end_date: end } = change;
   const { recurrence_root: root, series_date: date } = before;
   const series = root ? loadSeries(tx, root) : [];
   if (recurrence === null) {
-    if (root && date) stopRepeating(tx, before, root, date, series);
-    return;
+    return root && date ? stopRepeating(tx, before, root, date, series) : [];
   }
   if (!root || !date || series.length === 0) {
     if (recurrence) startSeries(tx, taskById(tx, before.id), { ...change, recurrence });
-    return;
+    return [];
   }
   if (scope || recurrence) {
     changeLaterDates(tx, { root, date, before, series, recurrence, withContent: !!scope });
@@ -71,6 +71,7 @@ export function changeRepeat(tx: Tx, before: TaskRow, change: RepeatChange): voi
       dropDates(tx, open);
     }
   }
+  return separateGuests(tx, before, scope);
 }
 
 function withEnd(series: Series, end: string | null, date: string): Series {
@@ -84,21 +85,19 @@ function withEnd(series: Series, end: string | null, date: string): Series {
 }
 
 /** Keeps this date as a plain task, and so the later ones that were changed or completed. */
-function stopRepeating(tx: Tx, task: TaskRow, root: string, date: string, series: Series): void {
+function stopRepeating(
+  tx: Tx,
+  task: TaskRow,
+  root: string,
+  date: string,
+  series: Series,
+): string[] {
   const later = laterDates(tx, root, date);
   const obsolete = withoutOwnChanges(later, series);
   dropDates(tx, obsolete);
-  const withoutSeries = {
-    recurrence: null,
-    recurrence_root: null,
-    recurrence_end_date: null,
-    recurrence_exceptions: null,
-    series_date: null,
-  };
-  const kept = [task, ...later.filter((row) => !obsolete.includes(row))];
-  for (const { id } of kept) update(tx, "tasks", id, withoutSeries);
-  // If the series goes on again later, it skips these days, because they have tasks of their own.
-  const days = kept.flatMap((row) => row.series_date ?? []);
+  const kept = later.filter((row) => !obsolete.includes(row));
   const rest = task.id === root ? [] : endSeries(series, dayBefore(date));
-  saveSeries(tx, root, days.reduce(skipDate, rest));
+  leaveSeries(tx, root, [task, ...kept], rest);
+  // The guests of the series hear from its first date that it ends.
+  return [root, ...kept.map(({ id }) => id)].filter((id) => id !== task.id);
 }

@@ -121,7 +121,7 @@ function followDates(moving: Series, isLast: boolean, from: string, rule: string
 }
 
 /** Returns the last date up to a day. */
-function lastDate(series: Series, until: string): string | undefined {
+export function lastDate(series: Series, until: string): string | undefined {
   const lastYear = parseDate(until).subtract({ days: 366 }).toString();
   return Array.from(datesFrom(withDeleted(series), lastYear), ([date]) => date).at(-1);
 }
@@ -137,7 +137,7 @@ function firstDate(rule: string, start: string, day: string): string {
 }
 
 /** The series without its dates before `first`. */
-function beginSeries(series: Series, first: string): Series {
+export function beginSeries(series: Series, first: string): Series {
   return series.flatMap((stretch) => {
     if (stretch.start_date >= first) return [stretch];
     const start = firstDate(stretch.rule, stretch.start_date, first);

@@ -62,7 +62,7 @@ export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "futur
   const answer = "due_at" in changes && { rsvp_status: null, rsvp_at: null };
   update(tx, "tasks", id, { ...columns, ...answer, searchable_text: searchText({ title }) });
   const { timezone } = patch;
-  changeRepeat(tx, before, { scope, recurrence, recurrence_end_date, timezone });
+  const others = changeRepeat(tx, before, { scope, recurrence, recurrence_end_date, timezone });
 
   const task = taskById(tx, id);
   const isDoneNow = task.completed_at && !before.completed_at;
@@ -70,8 +70,16 @@ export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "futur
   if (!isDoneNow || Object.keys(changes).length > 1) {
     recordTask(tx, task, "updated", false);
   }
+  for (const other of existingTasks(tx, others)) recordTask(tx, other, "updated", false);
   return task;
 }
+
+/** The first date of a series may have been deleted with its contact. */
+const existingTasks = (tx: Tx, ids: string[]): TaskRow[] =>
+  tx.all(
+    "SELECT * FROM tasks WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL",
+    JSON.stringify(ids),
+  );
 
 function recordCompletion(tx: Tx, task: TaskRow): void {
   recordTask(tx, task, "completed");

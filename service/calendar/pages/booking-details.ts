@@ -4,6 +4,7 @@ import type { MeetingType } from "../../../domain/api/calendar.ts";
 import { contactLineIfAny, type ShopContact } from "../../core/guests/shop-contact.ts";
 import type { Account } from "../../core/store/account.ts";
 import { subjectFor } from "../guests.ts";
+import { QUESTION } from "../messages.ts";
 import { locationForGuest } from "../places.ts";
 import type { Booking, RsvpStatus } from "../rows.ts";
 import { describeStart, endOnLaterDay, wholeDaysFrom } from "../times.ts";
@@ -89,7 +90,7 @@ const HEADINGS: Record<RsvpStatus, string> = {
 
 const question = (address: string, start: string | null, given: RsvpStatus | null) => html`
 <form method="post" class="answers">
-  <h2>Will you come?</h2>
+  <h2>${QUESTION}</h2>
   ${Object.entries(ANSWERS).map(
     ([answer, words]) =>
       html`<button class="plain" formaction="${address}/${answer}?start=${start}" aria-pressed="${String(answer === given)}">${words}</button>`,

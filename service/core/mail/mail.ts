@@ -125,6 +125,9 @@ const isTo = (mail: string, address: string): boolean =>
     .split(/[\s,<>]+/)
     .includes(address) ?? false;
 
+/** "Move or cancel it:", but no colon after a question. */
+export const beforeLink = (label: string): string => (label.endsWith("?") ? label : `${label}:`);
+
 /** Returns the email as plain text and as HTML. */
 export async function bodyOf({
   text,
@@ -136,7 +139,7 @@ export async function bodyOf({
     ${link && html`<p><a href="${link.url}" style="${BUTTON}">${link.label}</a></p>`}
   </div>`;
   return {
-    text: [...text, ...(link ? [`${link.label}:\n${link.url}`] : [])].join("\n\n"),
+    text: [...text, ...(link ? [`${beforeLink(link.label)}\n${link.url}`] : [])].join("\n\n"),
     html: page.toString(),
   };
 }

@@ -1,0 +1,53 @@
+/** Says in emails and texts what has changed about the dates of a series. */
+import type { Account } from "../core/store/account.ts";
+import { locationForGuest } from "./places.ts";
+import type { Booking } from "./rows.ts";
+import { keptAlone, type MovedDate, nextDate } from "./series-dates.ts";
+import { describeStart } from "./times.ts";
+
+export const HAS_NEW_LOCATION = "has a new place.";
+export const HAS_MOVED = "has moved. The new time is:";
+const MAX_DATES = 3;
+
+/** Names appointments that have left the series, because the customer may think that they end with the others. */
+export const keptLines = (
+  account: Account,
+  booking: Booking,
+  what: string,
+  from: string,
+  to?: string,
+): string[] =>
+  keptAlone(account, booking, from, to).map(
+    (start) => `${what} on ${describeStart(account, booking, start)} takes place.`,
+  );
+
+/** Names each date. If all later ones have changed alike, gives their number. */
+export function changeLines(
+  account: Account,
+  booking: Booking,
+  what: string,
+  moved: MovedDate[],
+): string[] {
+  const lineOn = (time: string, words: string) =>
+    `${what} on ${describeStart(account, booking, time)} ${words}`;
+  const [, , third, ...later] = moved;
+  const last = later.at(-1);
+  const areAlike = third && last && later.every((date) => isAlike(third, date));
+  // If other dates come in between, the customer couldn't tell which ones are meant.
+  const isSummed = areAlike && (third.to || !nextDate(account, booking, third.from));
+  const lines = (isSummed ? moved.slice(0, MAX_DATES) : moved).flatMap(({ from, to, place }) => {
+    if (!to) return [lineOn(from, "is cancelled.")];
+    const where = place ? [`Where: ${locationForGuest(place)}`] : [];
+    if (to === from) return [lineOn(from, HAS_NEW_LOCATION), ...where];
+    return [lineOn(from, HAS_MOVED), describeStart(account, booking, to), ...where];
+  });
+  if (!isSummed) return lines;
+  return [
+    ...lines,
+    `So it is with ${later.length} later ${later.length === 1 ? "date" : "dates"}.`,
+    ...(third.to ? [] : keptLines(account, booking, what, third.from, last.from)),
+  ];
+}
+
+const isAlike = (first: MovedDate, { from, to, place }: MovedDate): boolean =>
+  first.to ? first.to === first.from && to === from && place === first.place : !to;

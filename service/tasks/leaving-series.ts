@@ -1,0 +1,76 @@
+/** Takes dates out of a series. Their guests still know them, and their copies in outside calendars stay the same. */
+import { passOnGuests } from "../calendar/known-dates.ts";
+import { type Tx, update } from "../core/store/account.ts";
+import { nameOfDate, renameCopies } from "./copies.ts";
+import { loadSeries, materializeDate, saveSeries } from "./dates.ts";
+import { type TaskRow, taskById } from "./rows.ts";
+import { datesFrom, dayAfter, dayBefore, endSeries, type Series, skipDate } from "./series.ts";
+import { beginSeries } from "./series-change.ts";
+
+const WITHOUT_SERIES = {
+  recurrence: null,
+  recurrence_root: null,
+  recurrence_end_date: null,
+  recurrence_exceptions: null,
+  series_date: null,
+};
+
+/**
+ * Makes dates plain tasks. The rest of the series skips their days, because it may go on there again. `dates` are the
+ * tasks as they were before the present change, because guests still know the former times.
+ */
+export function leaveSeries(tx: Tx, root: string, dates: TaskRow[], rest: Series): void {
+  const days = dates.flatMap(({ series_date }) => series_date ?? []);
+  saveSeries(tx, root, days.reduce(skipDate, rest));
+  for (const { id, series_date, due_at } of dates) {
+    update(tx, "tasks", id, WITHOUT_SERIES);
+    if (!series_date) continue;
+    renameCopies(tx, root, series_date, (day) =>
+      day === series_date ? id : nameOfDate(root, day),
+    );
+    if (id !== root && due_at) passOnGuests(tx, root, id, { day: series_date, start: due_at });
+  }
+}
+
+/**
+ * A series has the same guest at all dates. So if another contact, or none, comes to a date, this date becomes an
+ * appointment of its own. With the scope "future", it begins a series of its own. Returns the ids of other tasks that
+ * have changed.
+ */
+export function separateGuests(tx: Tx, before: TaskRow, scope?: "future"): string[] {
+  const task = taskById(tx, before.id);
+  const { recurrence_root: root, series_date: day } = task;
+  if (!root || !day || guestOf(task) === guestOf(before)) return [];
+  if (scope) {
+    if (task.id !== root) beginOwnSeries(tx, root, task.id, day);
+    return [];
+  }
+  const former = { ...before, series_date: day };
+  const series = loadSeries(tx, root);
+  if (task.id !== root) {
+    leaveSeries(tx, root, [former], series);
+    return [];
+  }
+  // The id of the first date is also the id of the series, so the later dates need another one.
+  const [next] = datesFrom(series, dayAfter(day)).take(1);
+  const rest = next && materializeDate(tx, root, next[0]).id;
+  if (next && rest) beginOwnSeries(tx, root, rest, next[0]);
+  leaveSeries(tx, root, [former], []);
+  return rest ? [rest] : [];
+}
+
+const guestOf = ({ kind, contact_id }: TaskRow) => (kind === "meeting" ? contact_id : null);
+
+function beginOwnSeries(tx: Tx, root: string, id: string, day: string): void {
+  const series = loadSeries(tx, root);
+  tx.run(
+    "UPDATE tasks SET recurrence_root = ? WHERE recurrence_root = ? AND series_date >= ?",
+    id,
+    root,
+    day,
+  );
+  saveSeries(tx, id, beginSeries(series, day));
+  saveSeries(tx, root, endSeries(series, dayBefore(day)));
+  renameCopies(tx, root, day, (date) => nameOfDate(id, date));
+  passOnGuests(tx, root, id, { from: day });
+}
