@@ -84,7 +84,11 @@ export function frontdeskNumberRoutes(app: App, service: Service): void {
           if (!isGone(error)) throw error;
         });
     }
-    if (number) await disconnectNumbers(service, account, [number]);
+    if (number) {
+      // If somebody buys the same number again, it is an ordinary one.
+      account.write((tx) => update(tx, "twilio_numbers", number.id, { frontdesk_managed: 0 }));
+      await disconnectNumbers(service, account, [number]);
+    }
     return c.json(replyFor(service, account));
   });
 }

@@ -25,7 +25,14 @@ import type { Account } from "../core/store/account.ts";
 import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import { connectedTwilio, mainAccount, storeConnection } from "./connection.ts";
 import { cleanUpTwilio, disconnect } from "./disconnect.ts";
-import { connectNumber, disconnectNumbers, numbersOf, otherOwner, syncSoon } from "./numbers.ts";
+import {
+  connectNumber,
+  disconnectedNumber,
+  disconnectNumbers,
+  numbersOf,
+  otherOwner,
+  syncSoon,
+} from "./numbers.ts";
 
 const login = z.object({
   account_sid: text(100)
@@ -157,11 +164,17 @@ async function connect(
     connectedNumbers.some(({ phone_number }) => phone_number === own) &&
     !otherOwner(service, account, own);
   const chosen = numbers.filter(({ sid }) => sids.includes(sid));
-  for (const owned of numbers.filter((number) => chosen.includes(number) || isConnected(number))) {
+  const wasDefault = ({ phone_number }: OwnedNumber) =>
+    disconnectedNumber(account, phone_number)?.is_default ?? 0;
+  const connecting = numbers
+    .filter((number) => chosen.includes(number) || isConnected(number))
+    // The first one becomes the default.
+    .toSorted((a, b) => wasDefault(b) - wasDefault(a));
+  for (const owned of connecting) {
     // Until somebody names a number, Twilio uses its digits as the name.
-    const { friendly_name: name, phone_number } = owned;
-    const label = phoneKey(name) === phoneKey(phone_number) ? null : name || null;
-    await connectNumber(service, account, twilio, owned, label);
+    const { friendly_name, phone_number } = owned;
+    const isNamed = phoneKey(friendly_name) !== phoneKey(phone_number);
+    await connectNumber(service, account, twilio, owned, { name: isNamed ? friendly_name : null });
   }
   account.write((tx) => syncSoon(tx));
   return { friendly_name: main.friendly_name, numbers_imported: chosen.length, left: manualSteps };

@@ -56,7 +56,9 @@ export function numberRoutes(app: App, service: Service): void {
         "This number isn't on your Twilio account. Buy it there first, or check the digits.",
       );
     }
-    const number = await connectNumber(service, account, twilio, owned, fields.label);
+    const number = await connectNumber(service, account, twilio, owned, {
+      label: fields.label,
+    });
     return c.json({ number } satisfies NumberReply, 201);
   });
 

@@ -5,7 +5,14 @@ import { schedule } from "../core/jobs/jobs.ts";
 import type { OwnedNumber, Twilio } from "../core/providers/twilio.ts";
 import { refuse } from "../core/refusal.ts";
 import type { Service } from "../core/service.ts";
-import { type Account, deletionStamp, insert, type Tx, update } from "../core/store/account.ts";
+import {
+  type Account,
+  deletionStamp,
+  insert,
+  restamp,
+  type Tx,
+  update,
+} from "../core/store/account.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import { updateAnsweringSoon } from "./answering/scheduling.ts";
@@ -62,13 +69,16 @@ export function otherOwner({ directory }: Service, { id }: Account, phoneNumber:
   );
 }
 
-/** Connects a number of the user's Twilio account. If it is connected already, returns it. */
+/**
+ * Connects a number of the user's Twilio account. If it is connected already, returns it. If it was connected before, it
+ * gets its settings back, such as its greeting. `name` is its label if the user has given it none.
+ */
 export async function connectNumber(
   service: Service,
   account: Account,
   twilio: Twilio,
   owned: OwnedNumber,
-  label: string | null = null,
+  { label, name }: { label?: string | null; name?: string | null } = {},
 ): Promise<TwilioNumber> {
   const { phone_number } = owned;
   const claimed = service.directory.run(
@@ -86,13 +96,19 @@ export async function connectNumber(
     const numbers = numbersOf(tx);
     const same = numbers.find((number) => number.phone_number === phone_number);
     if (same) return same;
-    const id = insert(tx, "twilio_numbers", {
-      phone_number,
-      label,
-      position: Math.max(0, ...numbers.map(({ position }) => position)) + 1,
+    const former = disconnectedNumber(tx, phone_number);
+    const fields = {
+      label: label ?? former?.label ?? name ?? null,
+      position: former?.position ?? Math.max(0, ...numbers.map(({ position }) => position)) + 1,
       is_default: numbers.some(({ is_default }) => is_default) ? 0 : 1,
-    });
-    return numberById(tx, id);
+    };
+    if (!former) return numberById(tx, insert(tx, "twilio_numbers", { phone_number, ...fields }));
+    const voice_default = numbers.some(({ voice_default }) => voice_default)
+      ? 0
+      : former.voice_default;
+    restamp(tx, "twilio_numbers", "id", [former.id], { from: former.deleted_at, to: null });
+    update(tx, "twilio_numbers", former.id, { ...fields, voice_default, problem: null });
+    return numberById(tx, former.id);
   });
   service.directory.run(
     "UPDATE phone_numbers SET number_id = ? WHERE phone_number = ?",
@@ -106,6 +122,14 @@ export async function connectNumber(
   return number;
 }
 
+/** The number as it was when the user disconnected it. */
+export const disconnectedNumber = (db: Db, phoneNumber: string) =>
+  db.get<TwilioNumber & { deleted_at: string }>(
+    `SELECT ${COLUMNS}, deleted_at FROM twilio_numbers WHERE phone_number = ? AND deleted_at IS NOT NULL
+     ORDER BY deleted_at DESC LIMIT 1`,
+    phoneNumber,
+  );
+
 /**
  * The numbers stay in the user's Twilio account, and get their former addresses back, at once or as soon as Twilio can
  * be reached (`sync-twilio.ts`).
@@ -117,9 +141,10 @@ export async function disconnectNumbers(
 ): Promise<void> {
   account.write((tx) => {
     const deleted_at = deletionStamp(tx);
-    for (const { id } of numbers) {
-      update(tx, "twilio_numbers", id, { deleted_at, is_default: 0, voice_default: 0 });
-    }
+    // If no number is left, they stay the default until they come back.
+    const isAnyLeft = numbersOf(tx).length > numbers.length;
+    const noDefault = isAnyLeft && { is_default: 0, voice_default: 0 };
+    for (const { id } of numbers) update(tx, "twilio_numbers", id, { deleted_at, ...noDefault });
     ensureDefault(tx);
   });
   for (const { phone_number } of numbers) {

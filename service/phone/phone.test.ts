@@ -3,7 +3,7 @@ import { decodeJwt, jwtVerify } from "jose";
 import { expect, test } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
 import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
-import type { TwilioNumber } from "../../domain/api/phone.ts";
+import type { NumbersReply, TwilioNumber } from "../../domain/api/phone.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
 import { silence } from "../core/providers/twilio-calls-testing.ts";
 import { update } from "../core/store/account.ts";
@@ -48,6 +48,29 @@ test("Twilio answers calls by the present settings, and sends them to their form
   await client.call("POST", `/voice/numbers/${number}`, { enabled: true });
   await client.call("POST", "/twilio-numbers/disconnect");
   expect(route()).toBe("https://old.test/voice");
+});
+
+test("numbers that are disconnected and connected again keep their settings", async () => {
+  const { client, twilio, number, pass } = await callShop();
+  const rung = { From: ADA, To: OWN, step: "rung", DialCallStatus: "no-answer" };
+  const words = { voicemail_greeting_text: "Quay Joinery, good day.", label: "Workshop" };
+  await client.call("PATCH", `/twilio-numbers/${number}`, words);
+  const numbers = async () => (await client.call<NumbersReply>("GET", "/twilio-numbers")).body;
+  client.account.write((tx) =>
+    tx.run("UPDATE twilio_numbers SET is_default = (phone_number <> ?)", OWN),
+  );
+  const before = await numbers();
+  await client.call("POST", "/twilio-numbers/disconnect");
+  expect(await numbers()).toEqual({ numbers: [] });
+
+  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid).toReversed();
+  await client.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
+  const updated_at = expect.any(String);
+  expect(await numbers()).toEqual({
+    numbers: before.numbers.map((number) => ({ ...number, updated_at })),
+  });
+  await pass(0);
+  expect(await twilio.calls.answer(rung)).toContain("Quay Joinery, good day.");
 });
 
 test("many numbers have their own long greetings, though variables can't hold all of them", async () => {

@@ -18,9 +18,12 @@ import type { TablesOf } from "./mentions.ts";
 import { resumeUses, usesThatStop } from "./uses.ts";
 import { restoreMost } from "./widespread.ts";
 
+/** The user can select all records of a large account. */
+const MAX_DELETED = 50_000;
+
 const consequencesBody = z.object({
   kind: z.enum(TABLES_WITH_WARNING),
-  ids: idList,
+  ids: z.array(text(100)).max(MAX_DELETED, "holds more than 50,000 ids"),
   /** The id of the record that takes the place of the deleted one, such as the next status. */
   next: text(100).optional(),
 });

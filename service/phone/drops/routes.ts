@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { VoicemailDrop } from "../../../domain/api/phone/calls.ts";
 import type { App } from "../../core/area.ts";
 import { bodyLimit } from "../../core/files/content.ts";
-import { name, readBody, text } from "../../core/http/read.ts";
+import { name, readBody, text, unused } from "../../core/http/read.ts";
 import { mergeWithStored, withBefore } from "../../core/records/changes.ts";
 import { refuse } from "../../core/refusal.ts";
 import type { Service } from "../../core/service.ts";
@@ -20,7 +20,8 @@ import { type StoredDrop, storeDropSound, storedDrop, storedDrops } from "./soun
 const MAX_BYTES = 6 * 1024 * 1024;
 
 const named = z.object({ name: name(100) });
-const upload = z.object({ audio_b64: soundField(MAX_BYTES) });
+// The sound itself tells its type.
+const upload = z.object({ audio_b64: soundField(MAX_BYTES), audio_mime: unused });
 
 export function dropRoutes(app: App, service: Service): void {
   const show = (account: Account, id: string): { voicemail_drop: VoicemailDrop } => ({
