@@ -124,6 +124,8 @@ export interface InboundDelivery {
   source_ip: string | null;
   actions: { event: string; status: string; detail?: string | null }[] | null;
   error: string | null;
+  /** What was sent, if it wasn't taken: as JSON, or as it came if it couldn't be read. Missing from older services. */
+  body?: string | null;
 }
 
 export interface McpKey {

@@ -55,12 +55,14 @@ export interface CallerMessage {
  */
 export const MAX_PREVIEW_LENGTH = 110;
 
-/** A connection that no longer works until the user fixes it. */
+/** A connection, campaign, workflow or webhook that no longer works until the user fixes it. */
 export interface StoppedConnection {
   what: string;
   why: string;
   /** The section of the settings where the user can fix it. */
   section: string;
+  /** The page to open instead of the settings. Older desktops only know `section`. */
+  page?: { path: string; label: string };
   /** New texts or emails may be waiting at the provider. */
   isMessages?: boolean;
 }

@@ -12,15 +12,20 @@ interface FoldRowProps {
   tools: ReactNode;
   isOpen: boolean;
   onToggle: () => void;
+  /** Scrolls to the row when the page opens. */
+  isAsked?: boolean;
   /** Shown below the row, also while it is closed. */
   below?: ReactNode;
   children: ReactNode;
 }
 
 export const FoldRow = (props: FoldRowProps) => {
-  const { name, log, badges, facts, tools, isOpen, onToggle, below, children } = props;
+  const { name, log, badges, facts, tools, isOpen, onToggle, isAsked, below, children } = props;
   return (
-    <li className="group border-line border-t first:border-t-0">
+    <li
+      ref={isAsked ? scrollToRow : undefined}
+      className="group border-line border-t first:border-t-0"
+    >
       <div className="flex min-h-14 flex-wrap items-center gap-x-2 py-2 pr-3 pl-2">
         <IconButton
           icon={isOpen ? ChevronDown : ChevronRight}
@@ -67,6 +72,8 @@ export const FoldRow = (props: FoldRowProps) => {
     </li>
   );
 };
+
+const scrollToRow = (row: HTMLElement | null) => row?.scrollIntoView({ block: "center" });
 
 export const FoldList = ({ label, children }: { label: string; children: ReactNode }) => (
   <ul aria-label={label} className="rounded-lg border border-line bg-sheet">

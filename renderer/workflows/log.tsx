@@ -46,3 +46,10 @@ export function Log<Entry extends { id: string }>(props: LogProps<Entry>) {
     </>
   );
 }
+
+/** What another program has sent, as it is. */
+export const LoggedText = ({ children }: { children: string }) => (
+  <pre className="mt-2 max-h-60 overflow-y-auto whitespace-pre-wrap rounded-md bg-fill p-2.5 font-mono text-small [overflow-wrap:anywhere]">
+    {children}
+  </pre>
+);

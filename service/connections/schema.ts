@@ -88,6 +88,17 @@ export const connectionMigrations: Migration[] = [
     // Halvery has paused the webhook. Once it is resumed, it gets everything that happened meanwhile.
     run: "ALTER TABLE webhooks ADD COLUMN is_held INTEGER NOT NULL DEFAULT 0",
   },
+  {
+    name: "connections:turned-away",
+    writtenAt: "2027-01-02T00:38",
+    run: `
+      -- The posts in a row that weren't taken. Posts with a wrong signature or address don't count.
+      ALTER TABLE inbound_webhooks ADD COLUMN turned_away INTEGER NOT NULL DEFAULT 0;
+      -- What was sent, if it wasn't taken.
+      ALTER TABLE inbound_deliveries ADD COLUMN body TEXT;
+      CREATE INDEX inbound_deliveries_kept ON inbound_deliveries (webhook_id, created_at) WHERE body IS NOT NULL;
+    `,
+  },
 ];
 
 // Not in backups, because another service can't decrypt the secrets, and both places would do everything twice.

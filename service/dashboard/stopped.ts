@@ -14,6 +14,7 @@ import { storedAgent } from "../frontdesk/agent/account.ts";
 import { whyOff } from "../frontdesk/modes.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { numbersOf } from "../phone/numbers.ts";
+import { findStoppedAutomations } from "./stopped-automations.ts";
 
 export function findStopped(account: Account): StoppedConnection[] {
   const now = account.now();
@@ -25,6 +26,7 @@ export function findStopped(account: Account): StoppedConnection[] {
     ...cards(account),
     ...invoiceNumbers(account),
     ...receptionist(account, now),
+    ...findStoppedAutomations(account),
   ];
 }
 
@@ -77,22 +79,32 @@ function invoiceNumbers(account: Account): StoppedConnection[] {
 const WITHOUT_PASSWORD =
   "Connect it again. If these records come from another computer, quit Halvery there: customers would get reminders from both.";
 
-/** Reports a failing mailbox after an hour, because a server may be away for a moment. Backups hold no passwords. */
+interface FailingMailbox {
+  address: string;
+  receive_error: string | null;
+  send_error: string | null;
+}
+
+/**
+ * Reports a mailbox that can't be read after an hour, because a server may be away for a moment. Backups hold no
+ * passwords.
+ */
 function mailboxes(db: Db, since: string): StoppedConnection[] {
-  const failing = db.all<{ address: string; why: string }>(
-    `SELECT email_address AS address, iif(is_sealed, last_sync_error, ?) AS why
+  const failing = db.all<FailingMailbox>(
+    `SELECT email_address AS address, send_error, CASE WHEN NOT is_sealed THEN ?
+       WHEN last_sync_error <> '' AND coalesce(last_sync_at, created_at) < ? THEN last_sync_error END AS receive_error
      FROM (SELECT *, id IN (SELECT account_id FROM email_secrets) AS is_sealed FROM email_accounts)
-     WHERE deleted_at IS NULL AND (NOT is_sealed OR
-       last_sync_error <> '' AND coalesce(last_sync_at, created_at) < ?)`,
+     WHERE deleted_at IS NULL AND (receive_error IS NOT NULL OR send_error IS NOT NULL)`,
     WITHOUT_PASSWORD,
     since,
   );
-  return failing.map(({ address, why }) => ({
-    what: `Mail to ${address} doesn't come in`,
-    why,
-    section: "emailIntegration",
-    isMessages: true,
-  }));
+  const section = "emailIntegration";
+  return failing.map(({ address, receive_error, send_error }) => {
+    if (!receive_error)
+      return { what: `${address} can't send emails`, why: `${send_error}`, section };
+    const what = `Mail to ${address} doesn't come in${send_error ? ", and it can't send emails" : ""}`;
+    return { what, why: receive_error, section, isMessages: true };
+  });
 }
 
 const PROVIDER_NAMES: Record<string, string> = { google: "Google", microsoft: "Microsoft" };

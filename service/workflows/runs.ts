@@ -196,7 +196,7 @@ export function endRun(
 }
 
 /** Low, because a workflow that handles new leads may lose each of them until somebody looks. */
-const WARN_AT_FAILURES = 3;
+export const WARN_AT_FAILURES = 3;
 
 function warnOwner(tx: Tx, id: string, isPaused: boolean, error: string | null): void {
   const { name = "", fails = 0 } =

@@ -1,6 +1,6 @@
 import { Plus, Sparkles, Workflow } from "lucide-react";
 import { useState } from "react";
-import { useNavigate } from "react-router";
+import { useNavigate, useSearchParams } from "react-router";
 import { apiClient } from "../../api/client.ts";
 import { FROM_LIST } from "../../records/page/way-back.ts";
 import { EmptyState, PageAwaited } from "../../records/page-states.tsx";
@@ -21,10 +21,14 @@ const BATCH_SIZE = 20;
 export function WorkflowsPage() {
   const navigate = useNavigate();
   const load = useLoad(() => apiClient.workflows.list(), []);
-  const { drawn, end } = useGrowingList(load.state === "loaded" ? load.value : [], BATCH_SIZE);
+  /** Home links to the history of a workflow that keeps failing. */
+  const asked = useSearchParams()[0].get("history");
+  // Draws all rows if one is asked for, because that may be the last one.
+  const batchSize = asked ? Number.POSITIVE_INFINITY : BATCH_SIZE;
+  const { drawn, end } = useGrowingList(load.state === "loaded" ? load.value : [], batchSize);
   useReturn(load.reload);
   const [isChoosing, setChoosing] = useState(false);
-  const [open, setOpen] = useState<string | null>(null);
+  const [open, setOpen] = useState(asked);
   const [picking, setPicking] = useState<string | null>(null);
   const begin = (query = "") => navigate(`/workflows/new${query}`, FROM_LIST);
   return (
@@ -64,6 +68,7 @@ export function WorkflowsPage() {
               workflow={workflow}
               isOpen={workflow.id === open}
               onToggle={() => setOpen(workflow.id === open ? null : workflow.id)}
+              isAsked={workflow.id === asked}
               isPicking={workflow.id === picking}
               onPick={(isPicking) => setPicking(isPicking ? workflow.id : null)}
               onChanged={load.reload}

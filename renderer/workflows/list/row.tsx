@@ -27,13 +27,14 @@ interface WorkflowRowProps {
   workflow: WorkflowSummary;
   isOpen: boolean;
   onToggle: () => void;
+  isAsked: boolean;
   isPicking: boolean;
   onPick: (isPicking: boolean) => void;
   onChanged: () => void;
 }
 
 export function WorkflowRow(props: WorkflowRowProps) {
-  const { workflow, isOpen, onToggle, isPicking, onPick, onChanged } = props;
+  const { workflow, isOpen, onToggle, isAsked, isPicking, onPick, onChanged } = props;
   const { id, name, is_active, trigger_type } = workflow;
   const navigate = useNavigate();
   const [isRunning, setRunning] = useState(false);
@@ -70,6 +71,7 @@ export function WorkflowRow(props: WorkflowRowProps) {
       facts={factsOf(workflow)}
       isOpen={isOpen}
       onToggle={onToggle}
+      isAsked={isAsked}
       tools={
         <>
           {is_active && (needsContact || trigger_type === "manual") && (

@@ -145,9 +145,8 @@ export function pause(tx: Tx, id: string): void {
   if (!["sending", "scheduled"].includes(status)) {
     throw refuse("CONFLICT", "This campaign isn't being sent.");
   }
-  // The problem was that the message was being edited, which no longer matters.
-  const problem = status === "scheduled" ? { problem: null } : {};
-  update(tx, "campaigns", id, { status: "paused", ...problem });
+  // Otherwise Home would say that the campaign paused itself.
+  update(tx, "campaigns", id, { status: "paused", problem: null });
 }
 
 export async function resume(service: Service, account: Account, id: string): Promise<ResumeReply> {

@@ -21,7 +21,7 @@ export async function parsePosted(bytes: Buffer, type = ""): Promise<unknown> {
 }
 
 /** Uses the charset that the sender names. Some older programs send windows-1252 without saying so. */
-function textIn(bytes: Uint8Array, type: string): string {
+export function textIn(bytes: Uint8Array, type: string): string {
   const [, charset = "utf-8"] = /\bcharset\s*=\s*"?([\w.:-]+)/i.exec(type) ?? [];
   for (const name of [charset, "utf-8"]) {
     try {

@@ -6,6 +6,7 @@ import type {
   MappingAction,
   NewInboundWebhook,
 } from "../../../domain/api/connections.ts";
+import type { DashboardFigures } from "../../../domain/api/dashboard.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { cpuTimeOf } from "../../../domain/testing.ts";
 import { startHttpServer } from "../../core/http-server.ts";
@@ -359,6 +360,58 @@ test("50 failures in a row pause a webhook until it is resumed", async () => {
   expect((await post(url, body)).code).toBe(429);
   await call("PATCH", `/inbound-webhooks/${webhook.id}`, { is_active: true });
   expect((await post(url, body)).code).toBe(200);
+});
+
+test("leads that are turned away are kept with the error, and Home names the webhook after three", async () => {
+  const { call, link, mapped, post, log } = await shop();
+  const lead = mapped({
+    event: "contact.create",
+    fields: { first_name: "name", email: "mail" },
+  });
+  const { url, webhook, signing_secret } = await link({ ...lead, enable_signing: true });
+  const send = (body: string) =>
+    post(url, body, { "x-halvery-signature": signatureOf(body, signing_secret ?? "") });
+  const stopped = async () =>
+    (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+  const renamed = { full_name: "Ada", contact: { mail: "ada@x.test" } };
+  await send(JSON.stringify({ name: "Bo" }));
+  await send(JSON.stringify(renamed));
+  await send("{ 'name': 'Cy' }");
+  for (let times = 0; times < 3; times++) await post(url, JSON.stringify(renamed));
+  const entries = await log(webhook.id);
+  expect(entries.map(({ status, body }) => [status, body])).toEqual([
+    // Strangers can send any number of posts with a wrong signature.
+    ["rejected", null],
+    ["rejected", "{ 'name': 'Cy' }"],
+    ["rejected", JSON.stringify(renamed)],
+    ["processed", null],
+  ]);
+  expect(await stopped()).toEqual([]);
+  await send(JSON.stringify(renamed));
+  expect(await stopped()).toMatchObject([
+    {
+      what: "The inbound webhook “Leads” turns posts away",
+      why: expect.stringContaining("needs a name"),
+      section: "webhooks?tab=inbound",
+    },
+  ]);
+  const { mapping } = mapped({ event: "contact.create", fields: { first_name: "full_name" } });
+  await call("PATCH", `/inbound-webhooks/${webhook.id}`, { mapping });
+  expect(await stopped()).toEqual([]);
+});
+
+test("what is kept of posts that are turned away has a limit", async () => {
+  const { on, account, link, post } = await shop();
+  const { url } = await link();
+  for (let times = 0; times < 60; times++) {
+    on.setTime(1_000);
+    await post(url, { lead: `${times}`.padStart(60_000, "x") });
+  }
+  const kept = account.all<{ size: number; newest: string }>(
+    "SELECT sum(octet_length(body)) AS size, max(body) AS newest FROM inbound_deliveries",
+  );
+  expect(kept[0]?.size).toBeLessThan(2_000_000);
+  expect(kept[0]?.newest).toContain("x59");
 });
 
 test("a link with a secret only takes posts that are signed with it", async () => {

@@ -71,6 +71,8 @@ export interface Link {
   allowed_ips: string;
   is_active: number;
   consecutive_failures: number;
+  /** The posts in a row that weren't taken, whoever's fault it was. */
+  turned_away: number;
   last_received_at: string | null;
 }
 
@@ -154,6 +156,8 @@ export function updateLink(
     ...(allowed_ips && { allowed_ips: JSON.stringify(allowed_ips) }),
     ...(is_active !== undefined && { is_active: Number(is_active) }),
     ...(is_active && { consecutive_failures: 0 }),
+    // Home names the webhook again if its next posts are turned away, too.
+    turned_away: 0,
   });
 }
 

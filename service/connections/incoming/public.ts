@@ -12,9 +12,10 @@ import { refuse } from "../../core/refusal.ts";
 import type { Service } from "../../core/service.ts";
 import type { Account } from "../../core/store/account.ts";
 import { waitUntilFree } from "../../core/store/wait-until-free.ts";
-import { parsePosted, readPosted } from "./body.ts";
+import { parsePosted, readPosted, textIn } from "./body.ts";
 import { findLink, type Link } from "./links.ts";
-import { noteFailure, receive } from "./receive.ts";
+import { logStranger } from "./log.ts";
+import { logFailure, receive } from "./receive.ts";
 
 const LIMITS = [
   { windowMs: MINUTE_MS, maxPosts: 120 },
@@ -61,14 +62,15 @@ export function serveLinks(app: Hono, service: Service): void {
       const why = isFromThere
         ? "The signature in X-Halvery-Signature is missing or wrong."
         : `${from} may not post to this webhook.`;
-      const entry = noteFailure(account, link, { bytes, from }, refuse("FORBIDDEN", why));
-      return reply(entry, isFromThere ? 401 : 403);
+      return reply(logStranger(account, link, { bytes, from }, why), isFromThere ? 401 : 403);
     }
+    const type = c.req.header("content-type");
     let body: unknown;
     try {
-      body = await parsePosted(bytes, c.req.header("content-type"));
+      body = await parsePosted(bytes, type);
     } catch (error) {
-      return reply(noteFailure(account, link, { bytes, from }, error), 422);
+      const sent = textIn(bytes, type ?? "");
+      return reply(logFailure(account, link, { bytes, from }, error, sent), 422);
     }
     const causes = causesIn(c.req.raw.headers);
     const entry = receive(account, link, { bytes, body, from, causes });

@@ -2,7 +2,6 @@
  * Processes a post. Its actions and the workflows that it starts are one transaction, so all of them happen or nothing.
  */
 
-import { createHash } from "node:crypto";
 import { z } from "zod";
 import type { InboundAction, InboundDelivery } from "../../../domain/api/connections.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
@@ -11,30 +10,21 @@ import { INBOUND_WEBHOOK_ACTIONS } from "../../../domain/events.ts";
 import { foldText } from "../../../domain/text.ts";
 import { evaluateMapping } from "../../../domain/workflows/mapping.ts";
 import { check } from "../../core/http/read.ts";
-import { emailOwner } from "../../core/mail/owner-mail.ts";
 import { Refusal, refuse } from "../../core/refusal.ts";
-import { type Account, type Actor, insert, type Tx, update } from "../../core/store/account.ts";
+import type { Account, Actor, Tx } from "../../core/store/account.ts";
 import { actingAs, causedBy } from "../../core/store/acting.ts";
-import type { Db } from "../../core/store/sqlite.ts";
-import { secondsOf, timeAfter } from "../../core/store/times.ts";
+import { timeAfter } from "../../core/store/times.ts";
 import { startByWebhook } from "../../workflows/starting.ts";
 import { addLeftoverNote, type EarlierRecords, runAction } from "./actions.ts";
 import { fieldsOf, textOf } from "./fields.ts";
 import type { PostContext } from "./lenient-actions.ts";
 import { type Link, mappingOf } from "./links.ts";
+import { type Entry, hashOf, logPost, type ReceivedPost } from "./log.ts";
 
-const KEPT_MS = 30 * DAY_MS;
-const MAX_FAILURES = 50;
-const MAX_ROWS = 200;
-
-export interface Post {
-  bytes: Buffer;
+export interface Post extends ReceivedPost {
   body: unknown;
-  from: string;
   causes: string[];
 }
-
-type Entry = Pick<InboundDelivery, "status" | "error" | "actions">;
 
 export function receive(account: Account, link: Link, post: Post): Entry {
   try {
@@ -44,18 +34,21 @@ export function receive(account: Account, link: Link, post: Post): Entry {
       const isKnown = wasProcessed(tx, link, post, eventKey);
       const actions = isKnown ? null : process(tx, link, steps, post);
       const entry: Entry = { status: isKnown ? "duplicate" : "processed", error: null, actions };
-      return storeEntry(tx, link, post, entry, eventKey);
+      logPost(tx, link, post, { ...entry, event_key: eventKey });
+      return entry;
     });
   } catch (error) {
-    return noteFailure(account, link, post, error);
+    return logFailure(account, link, post, error, JSON.stringify(post.body));
   }
 }
 
-export function noteFailure(
+/** Keeps what was sent, so that the user can still add the lead. */
+export function logFailure(
   account: Account,
   link: Link,
-  post: Omit<Post, "body" | "causes">,
+  post: ReceivedPost,
   error: unknown,
+  body: string,
 ): Entry {
   const isRefused = error instanceof Refusal && REFUSALS[error.code] < 500;
   if (!isRefused) console.error("[webhooks]", error);
@@ -64,7 +57,8 @@ export function noteFailure(
     error: isRefused ? error.message : "Something went wrong in Halvery. Send it again.",
     actions: null,
   };
-  return account.write((tx) => storeEntry(tx, link, post, entry));
+  account.write((tx) => logPost(tx, link, post, { ...entry, body }));
+  return entry;
 }
 
 interface Step {
@@ -133,8 +127,6 @@ function copyOf({ type, data }: z.output<typeof envelope>): Step {
   throw refuse("INVALID_BODY", "Of another account, only new contacts and companies are copied.");
 }
 
-const hashOf = (bytes: Buffer | string) => createHash("sha256").update(bytes).digest("base64url");
-
 /**
  * Recognizes a repeated post, also with another time in it. The sender's id isn't enough, because it may stand for an
  * event with many guests, such as a workshop.
@@ -165,72 +157,3 @@ const wasProcessed = (tx: Tx, { id }: Link, { bytes }: Post, eventKey: string | 
     hashOf(bytes),
     eventKey,
   ) !== undefined;
-
-function storeEntry(
-  tx: Tx,
-  link: Link,
-  { bytes, from }: Omit<Post, "body" | "causes">,
-  entry: Entry,
-  event_key: string | null = null,
-): Entry {
-  const deleteBefore = timeAfter(tx.now, -KEPT_MS);
-  tx.run(
-    "DELETE FROM inbound_deliveries WHERE webhook_id = ? AND created_at < ?",
-    link.id,
-    deleteBefore,
-  );
-  insert(tx, "inbound_deliveries", {
-    webhook_id: link.id,
-    status: entry.status,
-    source_ip: from || null,
-    actions: entry.actions && JSON.stringify(entry.actions),
-    error: entry.error,
-    body_hash: hashOf(bytes),
-    event_key,
-  });
-  const failures = countFailures(link, entry.status);
-  const isTooMuch = failures >= MAX_FAILURES;
-  update(tx, "inbound_webhooks", link.id, {
-    last_received_at: tx.now,
-    consecutive_failures: failures,
-    ...(isTooMuch && { is_active: 0 }),
-  });
-  if (isTooMuch) {
-    emailOwner(tx, {
-      subject: `The inbound webhook “${link.name}” is paused`,
-      text: [
-        `${MAX_FAILURES} posts in a row failed, so Halvery takes no more of them.`,
-        "Resume it in Settings, Connections. Most senders then send again what was missed.",
-      ],
-    });
-  }
-  return entry;
-}
-
-/** A rejected post is the sender's fault, so it doesn't count. */
-function countFailures(
-  { consecutive_failures: before }: Link,
-  status: InboundDelivery["status"],
-): number {
-  if (status === "failed") return before + 1;
-  return status === "processed" ? 0 : before;
-}
-
-interface Row extends Omit<InboundDelivery, "created_at" | "actions"> {
-  created_at: string;
-  actions: string | null;
-}
-
-export const listPosts = (db: Db, webhookId: string): InboundDelivery[] =>
-  db
-    .all<Row>(
-      `SELECT id, status, created_at, source_ip, actions, error FROM inbound_deliveries
-       WHERE webhook_id = ? ORDER BY created_at DESC, id DESC LIMIT ?`,
-      webhookId,
-      MAX_ROWS,
-    )
-    .map(({ created_at, actions, ...row }) => ({
-      ...row,
-      created_at: secondsOf(created_at) ?? 0,
-      actions: actions === null ? null : JSON.parse(actions),
-    }));

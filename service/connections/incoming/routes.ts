@@ -21,7 +21,7 @@ import {
   toInboundWebhook,
   updateLink,
 } from "./links.ts";
-import { listPosts } from "./receive.ts";
+import { listPosts } from "./log.ts";
 
 const PATH = "/inbound-webhooks";
 

@@ -163,7 +163,9 @@ function refusalFor({ name, message, statusCode: status }: Fault, after?: string
     const words =
       name === "restricted_api_key"
         ? "This Resend key can only send. Make one with full access."
-        : `Resend refused: ${message}`;
+        : status === 401 || name === "invalid_api_key"
+          ? "Resend doesn't accept the API key. Enter a valid one under Settings → Email."
+          : `Resend refused: ${message}`;
     return refuse("RESEND_REFUSED", words, { status, name });
   }
   const wait = Math.max(Number(after) || 1, 1) * 1_000;

@@ -4,9 +4,10 @@ import type { InboundDelivery, InboundWebhook } from "../../../../domain/api/con
 import { apiClient } from "../../../api/client.ts";
 import { confirmDelete, toastDeleted } from "../../../records/confirm-delete.ts";
 import { IconButton } from "../../../ui/button.tsx";
+import { CardAction } from "../../../ui/card.tsx";
 import { StatusPill, type Tone } from "../../../ui/pill.tsx";
 import { FoldRow } from "../../fold-row.tsx";
-import { Log } from "../../log.tsx";
+import { Log, LoggedText } from "../../log.tsx";
 import { formatUnixShort } from "../../times.ts";
 import { useAct } from "../../use-act.ts";
 import type { WebhookRowProps } from "../panel.tsx";
@@ -143,5 +144,27 @@ const Delivery = ({ delivery }: { delivery: InboundDelivery }) => (
       </p>
     ))}
     {delivery.error && <p className="mt-0.5 text-danger text-small">{delivery.error}</p>}
+    {delivery.body && <Sent body={delivery.body} />}
   </>
 );
+
+/** Shows a post that wasn't taken, so that the user can add the lead and see which fields its sender uses. */
+function Sent({ body }: { body: string }) {
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <>
+      <CardAction aria-expanded={isOpen} onClick={() => setOpen(!isOpen)} className="mt-1 -ml-1.5">
+        {isOpen ? "Hide what was sent" : "Show what was sent"}
+      </CardAction>
+      {isOpen && <LoggedText>{inLines(body)}</LoggedText>}
+    </>
+  );
+}
+
+function inLines(body: string): string {
+  try {
+    return JSON.stringify(JSON.parse(body), null, 2);
+  } catch {
+    return body;
+  }
+}

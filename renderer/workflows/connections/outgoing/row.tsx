@@ -7,7 +7,7 @@ import { IconButton } from "../../../ui/button.tsx";
 import { countOf } from "../../../ui/counts.ts";
 import { StatusPill, type Tone } from "../../../ui/pill.tsx";
 import { FoldRow } from "../../fold-row.tsx";
-import { Log } from "../../log.tsx";
+import { Log, LoggedText } from "../../log.tsx";
 import { formatUnixShort } from "../../times.ts";
 import { useAct } from "../../use-act.ts";
 import type { WebhookRowProps } from "../panel.tsx";
@@ -162,11 +162,7 @@ function Delivery({ delivery, onRetry }: { delivery: WebhookDelivery; onRetry: (
           )}
         </span>
       </p>
-      {isShown && (
-        <pre className="mt-2 max-h-60 overflow-y-auto whitespace-pre-wrap rounded-md bg-fill p-2.5 font-mono text-small [overflow-wrap:anywhere]">
-          {response_body}
-        </pre>
-      )}
+      {isShown && response_body && <LoggedText>{response_body}</LoggedText>}
     </>
   );
 }

@@ -1,0 +1,106 @@
+/** Finds campaigns, workflows and webhooks that stopped by themselves, or keep failing. */
+import type { StoppedConnection } from "../../domain/api/dashboard.ts";
+import { MAX_FAILURES } from "../connections/incoming/log.ts";
+import { problemOf, type Stopped } from "../core/records/uses.ts";
+import type { Db } from "../core/store/sqlite.ts";
+import { WARN_AT_FAILURES } from "../workflows/runs.ts";
+
+export const findStoppedAutomations = (db: Db): StoppedConnection[] => [
+  ...campaigns(db),
+  ...workflows(db),
+  ...outboundWebhooks(db),
+  ...inboundWebhooks(db),
+];
+
+interface StoppedCampaign extends Stopped {
+  id: string;
+  name: string;
+  kind: string;
+}
+
+/** `stopped_in` is set if a tag or status of the audience was deleted. */
+function campaigns(db: Db): StoppedConnection[] {
+  const paused = db.all<StoppedCampaign>(
+    `SELECT id, name, kind, problem, missing FROM campaigns
+     WHERE status = 'paused' AND (problem IS NOT NULL OR stopped_in IS NOT NULL) AND deleted_at IS NULL
+     ORDER BY updated_at DESC`,
+  );
+  return paused.flatMap(({ id, name, kind, ...stopped }) => {
+    const why = problemOf(stopped);
+    if (!why) return [];
+    return {
+      what: `The ${kind} “${name}” is paused`,
+      why,
+      section: "emailIntegration?tab=campaigns",
+      page: { path: `/campaigns/${id}`, label: `Open ${kind}` },
+    };
+  });
+}
+
+interface FailingWorkflow extends Stopped {
+  id: string;
+  name: string;
+  is_active: number;
+  fails: number;
+  error: string | null;
+}
+
+/** Leaves out workflows that were edited after the last failure, because the user may have mended them. */
+function workflows(db: Db): StoppedConnection[] {
+  const failing = db.all<FailingWorkflow>(
+    `SELECT w.id, w.name, w.is_active, w.problem, w.missing, w.consecutive_failures AS fails, r.error
+     FROM workflows w LEFT JOIN workflow_runs r ON r.id = (
+       SELECT id FROM workflow_runs WHERE workflow_id = w.id AND status = 'failed'
+       ORDER BY created_at DESC, id DESC LIMIT 1)
+     WHERE w.deleted_at IS NULL AND iif(w.is_active,
+       w.consecutive_failures >= ${WARN_AT_FAILURES} AND w.updated_at <= r.updated_at,
+       w.last_status = 'auto_paused')
+     ORDER BY w.updated_at DESC`,
+  );
+  return failing.map(({ id, name, is_active, fails, error, ...stopped }) => ({
+    what: `The workflow “${name}” ${is_active ? "keeps failing" : "is paused"}`,
+    why:
+      problemOf(stopped) ??
+      `It failed ${fails} times in a row, the last time with: ${error ?? "no reason given"}`,
+    // Leads to the workflows, also on older desktops.
+    section: "workflows",
+    page: { path: `/workflows?history=${id}`, label: "Open run history" },
+  }));
+}
+
+function outboundWebhooks(db: Db): StoppedConnection[] {
+  const held = db.all<{ name: string }>(
+    "SELECT name FROM webhooks WHERE is_held = 1 AND is_active = 0 AND deleted_at IS NULL",
+  );
+  return held.map(({ name }) => ({
+    what: `The webhook “${name}” is paused`,
+    why: "Its receiver hasn't taken anything for more than half a day. Resume it once that works again. It then gets all that it has missed in the last 30 days.",
+    section: "webhooks?tab=outbound",
+  }));
+}
+
+interface FailingWebhook {
+  name: string;
+  is_active: number;
+  error: string | null;
+}
+
+/** Low, because each post may be a lead. */
+const MIN_TURNED_AWAY = 3;
+
+function inboundWebhooks(db: Db): StoppedConnection[] {
+  const failing = db.all<FailingWebhook>(
+    `SELECT name, is_active, (
+       SELECT error FROM inbound_deliveries WHERE webhook_id = w.id AND body IS NOT NULL
+       ORDER BY created_at DESC, id DESC LIMIT 1) AS error
+     FROM inbound_webhooks w WHERE deleted_at IS NULL AND iif(is_active,
+       turned_away >= ${MIN_TURNED_AWAY}, consecutive_failures >= ${MAX_FAILURES})`,
+  );
+  return failing.map(({ name, is_active, error }) => ({
+    what: `The inbound webhook “${name}” ${is_active ? "turns posts away" : "is paused"}`,
+    why: is_active
+      ? `Its last ${MIN_TURNED_AWAY} posts weren't taken, the last one with: ${error} Its deliveries show what was sent.`
+      : `${MAX_FAILURES} posts in a row failed, so it takes no more of them. Once you resume it, most senders send again what was missed.`,
+    section: "webhooks?tab=inbound",
+  }));
+}

@@ -1,0 +1,77 @@
+import { expect, test } from "vitest";
+import type { DashboardFigures } from "../../domain/api/dashboard.ts";
+import { HOUR_MS } from "../../domain/durations.ts";
+import { campaignAccount, email } from "../campaigns/testing.ts";
+import { insert } from "../core/store/account.ts";
+import { testService } from "../testing.ts";
+import { step, workflowsOf } from "../workflows/testing.ts";
+
+const REFUSED = { statusCode: 403, name: "invalid_api_key", message: "API key is invalid" };
+
+test("Home names a series that paused itself, and the workflow that fails because of it, until both work again", async () => {
+  const shop = await campaignAccount();
+  const workflows = workflowsOf(shop, shop.on);
+  const stopped = async () => {
+    const { body } = await shop.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
+    return body.stopped.map(({ what, why, page }) => ({ what, why, path: page?.path }));
+  };
+  const series = await shop.sending({
+    name: "Welcome",
+    send_mode: "drip",
+    enrolment_mode: "ongoing",
+    audience_filter: { all: [{ type: "tag", value: "Newcomer" }] },
+    steps: [{ delay_seconds: 0, content_json: email("Welcome", "<p>Hello</p>") }],
+  });
+  const { id } = await workflows.on(
+    "contact.created",
+    step("add_to_campaign", { campaign_id: series }),
+  );
+  const addLeads = async (count: number) => {
+    for (let i = 0; i < count; i++) {
+      const lead = { first_name: "Lead", email: `${crypto.randomUUID()}@x.example` };
+      await shop.call("POST", "/contacts", lead);
+      await shop.pass(3, HOUR_MS / 60);
+    }
+  };
+  shop.resend.refuseMails(REFUSED);
+  await addLeads(3);
+  const paused = {
+    what: "The campaign “Welcome” is paused",
+    why: expect.stringContaining("Settings → Email"),
+    path: `/campaigns/${series}`,
+  };
+  expect(await stopped()).toEqual([paused]);
+  await addLeads(1);
+  const path = `/workflows?history=${id}`;
+  const why = expect.stringContaining("Welcome");
+  expect(await stopped()).toEqual([paused, { what: "The workflow “W” keeps failing", why, path }]);
+  await addLeads(17);
+  expect(await stopped()).toEqual([paused, { what: "The workflow “W” is paused", why, path }]);
+
+  shop.resend.refuseMails();
+  await shop.call("POST", `/campaigns/${series}/resume`);
+  await shop.call("PATCH", `/workflows/${id}`, { is_active: true });
+  await addLeads(1);
+  expect(await stopped()).toEqual([]);
+  // What the user pauses is no problem.
+  await shop.call("POST", `/campaigns/${series}/pause`);
+  await shop.call("PATCH", `/workflows/${id}`, { is_active: false });
+  expect(await stopped()).toEqual([]);
+});
+
+test("Home names a mailbox that can't send, and a webhook that was switched off because nobody took its posts", async () => {
+  const { account, call } = await testService().signUp();
+  account.write((tx) => {
+    const mailbox = { email_address: "a@shop.example" };
+    const id = insert(tx, "email_accounts", { ...mailbox, send_error: "The password is wrong." });
+    tx.run("INSERT INTO email_secrets (account_id, sealed) VALUES (?, x'00')", id);
+    const webhook = { name: "Books", url: "http://x.example", events: "[]", secret: "" };
+    insert(tx, "webhooks", { ...webhook, is_active: 0, is_held: 1 });
+    insert(tx, "webhooks", { ...webhook, name: "Paused by hand", is_active: 0 });
+  });
+  const { body } = await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
+  expect(body.stopped).toMatchObject([
+    { what: "a@shop.example can't send emails", why: "The password is wrong." },
+    { what: "The webhook “Books” is paused", section: "webhooks?tab=outbound" },
+  ]);
+});
