@@ -13,6 +13,7 @@ import { Validator } from "@seriousme/openapi-schema-validator";
 import { expect, test, vi } from "vitest";
 import type { McpKey, McpKeyCreated } from "../../../domain/api/connections.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
+import { billingAccount } from "../../billing/testing.ts";
 import { changeDuringSignIn } from "../../core/identity/testing.ts";
 import { slowRequest, type TestService, testService } from "../../testing.ts";
 
@@ -354,6 +355,19 @@ test.each([
   const { status, body } = await script("POST", `/tools/${name}`, fields);
   expect(status).toBeGreaterThanOrEqual(400);
   expect(body.message).toContain(why);
+});
+
+test("invoices and quotes are found without the sums of other customers", async () => {
+  const { service, call, draft, quotePayload } = await billingAccount();
+  const { id } = await draft();
+  await call("POST", `/invoices/${id}/issue`);
+  await call("POST", "/quotes", quotePayload());
+  const { body } = await call<McpKeyCreated>("POST", "/mcp-keys", { name: "Script" });
+  const find = async (kind: string, q: string) =>
+    (await service.as(body.token)("POST", `/tools/find_${kind}`, { q })).body;
+  expect(await find("invoices", "ada")).toMatchObject({ invoices: [{ id }], total: 1 });
+  expect(await find("invoices", "bob")).toEqual({ invoices: [], total: 0 });
+  expect(await find("quotes", "bob")).toEqual({ quotes: [], total: 0 });
 });
 
 test("every list can be read, and the tools are described in valid OpenAPI", async () => {

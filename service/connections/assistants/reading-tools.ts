@@ -166,12 +166,19 @@ export const READING_TOOLS: Record<string, Tool> = {
       outstanding: z.boolean().optional(),
       limit,
     }),
-    listInvoices,
+    // Leaves out the sums, because these also count invoices that don't match the search.
+    (account, query) => {
+      const { invoices, total } = listInvoices(account, query);
+      return { invoices, total };
+    },
   ),
   find_quotes: readingTool(
     "Finds quotes by number or customer.",
     baseListQuery.extend({ limit }),
-    listQuotes,
+    (account, query) => {
+      const { quotes, total } = listQuotes(account, query);
+      return { quotes, total };
+    },
   ),
   find_emails: readingTool(
     "The conversations of the mailbox that hold the words given, the newest first.",
