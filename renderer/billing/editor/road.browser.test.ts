@@ -14,7 +14,10 @@ test("an invoice can be written by keyboard, survives a crash, keeps a colleague
     const { id: company_id } = await api.companies.create({ name: "Moretti Wine Bar" });
     await api.companies.create({ name: "Bakery" });
     await api.billingProfiles.create({ company_id, currency: "CAD", payment_terms_days: 14 });
-    await api.timeEntries.create({ company_id, description: "Fitting", duration: "1:30", rate: "80" });
+    const work = { company_id, rate: "80" };
+    await api.timeEntries.create({ ...work, description: "Fitting", duration: "1:00" });
+    const started_at = new Date(Date.now() - 3 * 86_400_000).toISOString();
+    await api.timeEntries.create({ ...work, description: "Measuring", duration: "0:30", started_at });
   `;
   await signUp(page, before);
 
@@ -58,24 +61,25 @@ test("an invoice can be written by keyboard, survives a crash, keeps a colleague
   await goTo(page, "/invoices/new");
   await expect.poll(() => total(page).textContent()).toBe("CAD 144.64");
   await page.getByRole("button", { name: "Add unbilled time" }).press("Enter");
-  await page.getByRole("button", { name: "Add 1 entry · 1h 30m" }).press("Enter");
+  await page.getByRole("button", { name: "Add 2 entries · 1h 30m" }).press("Enter");
   await expect.poll(() => total(page).textContent()).toBe("CAD 280.24");
   // Another customer gets neither the worked time nor the terms of the former one.
   const customer = page.getByRole("combobox", { name: "Customer" });
   await customer.fill("bakery");
   await page.getByRole("option", { name: /Bakery/ }).press("Enter");
-  await page.getByText("1 line of worked time came off: it wasn't for Bakery.").waitFor();
+  await page.getByText("2 lines of worked time came off: it wasn't for Bakery.").waitFor();
   await expect.poll(() => total(page).textContent()).toBe("CAD 144.64");
   await customer.fill("moretti");
   await page.getByRole("option", { name: /Moretti/ }).press("Enter");
   await page.getByRole("button", { name: "Add unbilled time" }).press("Enter");
-  await page.getByRole("button", { name: "Add 1 entry · 1h 30m" }).press("Enter");
+  await page.getByRole("button", { name: "Add 2 entries · 1h 30m" }).press("Enter");
   await expect.poll(() => total(page).textContent()).toBe("CAD 280.24");
   // The price of a saved item is converted. The price of worked time isn't, because nobody has agreed to it.
   await page.getByRole("combobox", { name: "Currency" }).fill("usd");
   await expect.poll(() => total(page).textContent()).toBe("USD 72.32");
   await page.keyboard.press("Control+s");
-  await page.getByText('Set a price on "Fitting" — it came from time').waitFor();
+  // Names the earliest work, because that is the first line.
+  await page.getByText('Set a price on "Measuring" — it came from time').waitFor();
   await page.getByRole("combobox", { name: "Currency" }).fill("cad");
   await page.keyboard.press("Control+s");
   await page.waitForURL(/invoices\/(?!new)[^/]+$/);

@@ -41,7 +41,8 @@ export function UnbilledTimeDialog(props: UnbilledTimeDialogProps) {
       status: "unbilled",
       limit: MAX_ENTRIES,
     });
-    const offered = entries.filter(({ id }) => !exclude.includes(id));
+    // The earliest comes first, as customers read an invoice.
+    const offered = entries.filter(({ id }) => !exclude.includes(id)).reverse();
     const preselected = offered.filter(
       (entry) => hasSameCurrency(entry) && entry.duration_sec <= LONG_TIME_ENTRY_SECONDS,
     );

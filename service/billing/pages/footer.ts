@@ -84,7 +84,7 @@ export function quoteFooter(account: Account, id: string, address: string): Docu
       <details>
         <summary><span>Decline</span><span>Back</span></summary>
         <form method="post" action="${address}/decline">
-          <label>What speaks against it? <textarea name="reason" maxlength="1000" placeholder="You can leave this empty"></textarea></label>
+          <label>Why not? <textarea name="reason" maxlength="1000" placeholder="You can leave this empty"></textarea></label>
           <button class="plain">Decline the quote</button>
         </form>
       </details>`,

@@ -212,7 +212,7 @@ function showDocument(
       <details>
         <summary><span>Decline</span><span>Back</span></summary>
         <form data-part="decline">
-          <label>What speaks against it? <textarea name="reason" maxlength="1000" placeholder="You can leave this empty"></textarea></label>
+          <label>Why not? <textarea name="reason" maxlength="1000" placeholder="You can leave this empty"></textarea></label>
           <button class="plain">Decline to sign</button>
         </form>
         <p>${contactLineIfAny(shop, "first, if something is unclear")}</p>
