@@ -13,6 +13,25 @@ export interface FooterBusiness {
 /** Shown in a footer until the business has an address. Emails with this text are not sent. */
 export const MISSING_ADDRESS = "[Your mailing address — required by law]";
 
+/** Words that stand in new emails and blocks until the user writes their own. The page warns before they are sent. */
+export const SAMPLE = {
+  email: "Write your email here…",
+  newsletter: "Write your update here…",
+  headline: "Your headline here",
+  section: "Section title",
+  button: "Click me",
+  praise: "They were exceptional to work with.",
+  customer: "Happy customer",
+  price: "$—",
+};
+
+/** True for everybody whom a business may write to, also for past customers who never signed up for anything. */
+export const REASON_TO_WRITE =
+  "You're receiving this because we've worked together or you asked to stay in touch.";
+
+/** Stored in footers that were made before 2027. They show `REASON_TO_WRITE` instead. */
+export const FORMER_REASON_TO_WRITE = "You're receiving this because you signed up for updates.";
+
 /** Joins the lines of an address for the footer. */
 export function oneLineAddress(address: string | null | undefined): string | null {
   const lines = (address ?? "").split(/\r?\n/).map((line) => line.trim());
@@ -31,19 +50,19 @@ export const newBlock = (type: BlockType, business?: FooterBusiness): Block =>
 
 const defaultsOf = (business?: FooterBusiness): BlockProps => ({
   text: { html: "", align: "left", padding: "16px 24px" },
-  header: { html: "Your headline here", level: 2 },
+  header: { html: SAMPLE.headline, level: 2 },
   section_header: {
-    title: "Section title",
+    title: SAMPLE.section,
     subtitle: "",
     align: "left",
     dividerColor: "#B91C1C",
   },
   image: { src: "", alt: "", width: 600, align: "center" },
   video: { url: "", thumbnailUrl: "", alt: "Watch video", width: 560, align: "center" },
-  button: { text: "Click me", url: "https://", align: "center" },
+  button: { text: SAMPLE.button, url: "https://", align: "center" },
   quote: {
-    quote: "They were exceptional to work with.",
-    author: "Happy customer",
+    quote: SAMPLE.praise,
+    author: SAMPLE.customer,
     role: "",
     avatarUrl: "",
   },
@@ -73,7 +92,7 @@ const defaultsOf = (business?: FooterBusiness): BlockProps => ({
   },
   listing_card: {
     status: "New listing",
-    price: "$—",
+    price: SAMPLE.price,
     address: "[Address]",
     buttonText: "View listing",
     imageUrl: "",
@@ -100,7 +119,7 @@ const defaultsOf = (business?: FooterBusiness): BlockProps => ({
   footer: {
     businessName: business?.name || "{{user.business_name}}",
     businessAddress: business?.address || MISSING_ADDRESS,
-    tagline: "You're receiving this because you signed up for updates.",
+    tagline: REASON_TO_WRITE,
     unsubText: "Unsubscribe",
   },
   html: { html: "<!-- Custom HTML -->" },

@@ -1,7 +1,7 @@
 import { doIUseEmail } from "@jsx-email/doiuse-email";
 import { expect, test } from "vitest";
 import { cpuTimeOf } from "../testing.ts";
-import { MISSING_ADDRESS, newBlock } from "./defaults.ts";
+import { FORMER_REASON_TO_WRITE, MISSING_ADDRESS, newBlock } from "./defaults.ts";
 import { BLOCK_TYPES, type EmailDesign, type StoredBlock } from "./design.ts";
 import { blockHtml, emailHtml, isBlankDesign } from "./html/email.ts";
 import { sanitizeHtml } from "./html/sanitize.ts";
@@ -95,6 +95,18 @@ test.each([
   expect(sanitizeHtml(typed)).toBe(tidy);
 });
 
+test.each([
+  ["One\n\nTwo", "One<br><br>Two"],
+  ["A cut < 45 min\nfor <maya@shop.example>", "A cut &lt; 45 min<br>for &lt;maya@shop.example&gt;"],
+  [
+    '<b>Sale</b>\nfrom <a href="https://a.example"\ntitle="x\ny">us</a>',
+    '<b>Sale</b><br>from <a href="https://a.example" title="x\ny">us</a>',
+  ],
+  ["<p>One\nline</p>\n<p>Two</p>", "<p>One\nline</p>\n<p>Two</p>"],
+])("the text %j is sent with the lines that its author sees", (html, sent) => {
+  expect(draw({ type: "text", props: { html } })).toContain(`>${sent}<`);
+});
+
 test("typed values can't break out of their attributes", () => {
   const evil = '"><script>alert(1)</script>';
   const blocks = BLOCK_TYPES.map(({ type }) => {
@@ -124,6 +136,10 @@ test("each email has a footer with the address of the business and a link to uns
   expect(own).toContain("2 Side St");
   expect(own.match(/unsubscribe_url/g)).toHaveLength(1);
   expect(emailHtml({})).toContain(MISSING_ADDRESS);
+  const former = { type: "footer", props: { tagline: FORMER_REASON_TO_WRITE } } as const;
+  for (const design of [{}, { blocks: [former] }]) {
+    expect(emailHtml(design)).toContain("because we've worked together");
+  }
 });
 
 test("empty details of the sender leave no links or dots behind", () => {
@@ -146,6 +162,9 @@ test("placeholders for missing content are only shown in the editor", () => {
   expect(draw(image)).toBe("");
   expect(draw(image, true)).toContain("Click to upload an image");
   expect(draw({ type: "listing_card", props: { url: "shop.example" } })).not.toContain("<a ");
+  // Without its address, a video would be a black bar that opens nothing.
+  expect(draw(newBlock("video"))).toBe("");
+  expect(draw({ type: "header", props: { html: " " } })).toBe("");
 });
 
 test.each([

@@ -1,8 +1,8 @@
 /** Returns the HTML of each type of block that holds no other blocks. The editor and the sent email use the same. */
 import { escapeHtml } from "../../email-text.ts";
-import { MISSING_ADDRESS } from "../defaults.ts";
+import { FORMER_REASON_TO_WRITE, MISSING_ADDRESS, REASON_TO_WRITE, SAMPLE } from "../defaults.ts";
 import type { BlockProps, BlockType } from "../design.ts";
-import { safePictureUrl, textColorOn } from "../look.ts";
+import { safeLink, safePictureUrl, textColorOn } from "../look.ts";
 import { agentCard, listingCard, marketStats } from "./cards.ts";
 import {
   alignOf,
@@ -21,7 +21,7 @@ import {
   toText,
   visibleText,
 } from "./markup.ts";
-import { sanitizeHtml } from "./sanitize.ts";
+import { hasTags, sanitizeHtml } from "./sanitize.ts";
 
 export type LayoutType = "columns" | "columns3" | "columns_asym" | "container";
 export type LeafType = Exclude<BlockType, LayoutType>;
@@ -50,8 +50,10 @@ export const RENDERERS: { [Type in LeafType]: Render<Type> } = {
   },
 
   header({ html, level }, options) {
+    const written = toText(html);
+    if (!written && !options.isDraft) return "";
     const [tag, size] = { 1: ["h1", 28], 3: ["h3", 18] }[Number(level)] ?? ["h2", 22];
-    const content = sanitizeHtml(toText(html) || "Headline");
+    const content = sanitizeHtml(written || "Headline");
     return box(
       options,
       { padding: "24px 24px 8px" },
@@ -81,6 +83,7 @@ export const RENDERERS: { [Type in LeafType]: Render<Type> } = {
   },
 
   video({ url, thumbnailUrl, alt, width, align }, options) {
+    if (!safeLink(url) && !options.isDraft) return "";
     const room = Math.min(pixels(width, 560) || 560, options.width - SIDE_PADDING_PX);
     const label = escaped(alt, "Watch video");
     const thumbnail = picture({
@@ -98,7 +101,7 @@ export const RENDERERS: { [Type in LeafType]: Render<Type> } = {
   button({ text, url, align, bgColor, textColor }, options) {
     const ground = colorOr(bgColor, options.look.button);
     const style = `padding:12px 24px;background-color:${ground};color:${colorOr(textColor, textColorOn(ground))}`;
-    const button = buttonTo(url, escaped(text, "Click me"), style, options.isDraft);
+    const button = buttonTo(url, escaped(text, SAMPLE.button), style, options.isDraft);
     return (
       button && box(options, { padding: "16px 24px", align: alignOf(align, "center") }, button)
     );
@@ -200,12 +203,13 @@ export const RENDERERS: { [Type in LeafType]: Render<Type> } = {
       ownAddress && ownAddress !== MISSING_ADDRESS
         ? ownAddress
         : options.address || MISSING_ADDRESS;
+    const reason = toText(tagline);
     const name = visibleText(businessName || "{{user.business_name}}", options);
     return box(
       options,
       { padding: "24px", align: "center", style: "font-size:12px;line-height:1.6;color:#78716C" },
       [
-        escaped(tagline, "You're receiving this because you signed up for updates."),
+        escapeHtml(!reason || reason === FORMER_REASON_TO_WRITE ? REASON_TO_WRITE : reason),
         (name && `<strong>${escaped(name)}</strong> &middot; `) + escaped(address),
         `<a href="${UNSUBSCRIBE}" style="color:#78716C;text-decoration:underline">${escaped(unsubText, "Unsubscribe")}</a>`,
       ]
@@ -231,10 +235,18 @@ const pictureBox = (options: RenderOptions, align: unknown, html: string) =>
 const validEntries = <Entry extends object>(entries: Entry[] | undefined): Partial<Entry>[] =>
   (Array.isArray(entries) ? entries : []).filter((entry) => entry && typeof entry === "object");
 
-const paragraphs = (written: string): string =>
-  written.includes("<")
-    ? sanitizeHtml(written)
-    : `<p style="margin:0 0 12px">${escapeHtml(written).replace(/\r?\n/g, "<br>")}</p>`;
+const OWN_LINES = /<(?:address|blockquote|br|center|div|dl|h[1-6]|hr|li|ol|p|pre|table|ul)\b/i;
+
+/** Keeps typed line breaks, also between tags such as `<b>`, unless the text has tags for its lines. */
+function paragraphs(written: string): string {
+  const isHtml = hasTags(written);
+  if (isHtml && OWN_LINES.test(written)) return sanitizeHtml(written);
+  const lines = (isHtml ? sanitizeHtml(written) : escapeHtml(written)).replace(
+    /(<[/a-z][^<>]*>)|\r?\n/g,
+    (_, tag?: string) => tag ?? "<br>",
+  );
+  return `<p style="margin:0 0 12px">${lines}</p>`;
+}
 
 const SOCIAL_SIGNS: Record<string, string> = {
   twitter: "&#120143;",

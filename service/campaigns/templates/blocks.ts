@@ -1,5 +1,6 @@
 /** Functions that build the blocks of the templates. */
 import type { CampaignTemplate, MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
+import { REASON_TO_WRITE } from "../../../domain/email-design/defaults.ts";
 import type { StoredBlock } from "../../../domain/email-design/design.ts";
 
 export const paragraphs = (...paragraphs: string[]): StoredBlock => ({
@@ -40,7 +41,7 @@ const FOOTER: StoredBlock = {
   type: "footer",
   props: {
     businessName: "{{user.business_name}}",
-    tagline: "You're receiving this because we've worked together or you asked to stay in touch.",
+    tagline: REASON_TO_WRITE,
     unsubText: "Unsubscribe",
   },
 };

@@ -5,7 +5,11 @@ import type {
   CampaignTemplate,
   MessageContent,
 } from "../../../../domain/api/campaigns/campaigns.ts";
-import { MISSING_ADDRESS } from "../../../../domain/email-design/defaults.ts";
+import {
+  MISSING_ADDRESS,
+  REASON_TO_WRITE,
+  SAMPLE,
+} from "../../../../domain/email-design/defaults.ts";
 import type { StoredBlock } from "../../../../domain/email-design/design.ts";
 
 export interface NewCampaign {
@@ -50,14 +54,14 @@ const text = (html: string): StoredBlock => ({
 const blankEmail = (subject: string): MessageContent => ({
   subject,
   preheader: "",
-  blocks: [text("<p>Write your email here…</p>")],
+  blocks: [text(SAMPLE.email)],
 });
 
 const blankNewsletter = (name: string): MessageContent => ({
   subject: name || "Newsletter",
   preheader: "",
   blocks: [
-    text("<p>Hi {{contact.first_name}},</p><p>Write your update here…</p>"),
+    text(`Hi {{contact.first_name}},\n\n${SAMPLE.newsletter}`),
     {
       type: "agent_card",
       props: {
@@ -76,8 +80,7 @@ const blankNewsletter = (name: string): MessageContent => ({
       props: {
         businessName: "{{user.business_name}}",
         businessAddress: MISSING_ADDRESS,
-        tagline:
-          "You're receiving this because we've worked together or you asked to stay in touch.",
+        tagline: REASON_TO_WRITE,
         unsubText: "Unsubscribe",
       },
     },
