@@ -94,23 +94,40 @@ const FILLED_PATH = withFullStop(PATH_PLACEHOLDER);
  */
 export const newFillLimit = () => ({ left: 2_000_000 });
 
-/** Replaces all placeholders. Other text stays unchanged. */
+/**
+ * Replaces all placeholders. Other text stays unchanged, except that a missing value before punctuation takes the
+ * blanks in front of it along: “Hi {{first_name}},” becomes “Hi,”.
+ */
 export function fillTemplateVariables(
   text: string,
   contact: TemplateContact,
   options: TemplateOptions = {},
 ): string {
   const { encode = (value) => value, read, limit = newFillLimit() } = options;
-  return text.replace(
-    read ? FILLED_PATH : FILLED,
-    (_, name: string, fallback?: string, stop = "") => {
-      if (limit.left <= 0) return stop;
-      const value = read?.(name.trim()) ?? fieldOf(name, contact, options);
-      limit.left -= value.length;
-      const filled = applyTemplateFallback(fallback, value);
-      return encode(filled) + (filled.endsWith(".") ? "" : stop);
-    },
-  );
+  const valueFor = (name: string, fallback?: string) => {
+    if (limit.left <= 0) return "";
+    const value = read?.(name.trim()) ?? fieldOf(name, contact, options);
+    limit.left -= value.length;
+    return applyTemplateFallback(fallback, value);
+  };
+  const parts: string[] = [];
+  let end = 0;
+  for (const found of text.matchAll(read ? FILLED_PATH : FILLED)) {
+    const [all, name = "", fallback, stop = ""] = found;
+    parts.push(text.slice(end, found.index));
+    end = found.index + all.length;
+    const value = valueFor(name, fallback);
+    if (value === "" && /[,.;:!?)]/.test(stop || text.charAt(end))) removeLastBlanks(parts);
+    parts.push(encode(value), value.endsWith(".") ? "" : stop);
+  }
+  return parts.join("") + text.slice(end);
+}
+
+/** Several parts may be blank, for example if both names are missing in “Hi {{first_name}} {{last_name}},”. */
+function removeLastBlanks(parts: string[]): void {
+  let kept = "";
+  while (kept === "" && parts.length > 0) kept = (parts.pop() ?? "").replace(/(?<! ) +$/, "");
+  parts.push(kept);
 }
 
 /** An invisible character that separates the two braces. */

@@ -125,6 +125,9 @@ function waitingByAddress(db: Db, campaign: string): Map<string, string> {
   return new Map(entries);
 }
 
+/** Blanks don't count when messages are compared, because an older version may have filled in more of them. */
+const withoutBlanks = (text: string) => text.replace(/\s+/g, "");
+
 /** Saves a message as sent if it was the recipient's next one. Returns whether it was. */
 function saveIfNextMessage(
   tx: Tx,
@@ -138,9 +141,10 @@ function saveIfNextMessage(
   if (tx.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", outside_id)) return false;
   const contact = contactToFill(tx, recipient.contact_id);
   const isSame = (written = "") => {
-    const filled = fillTemplateVariables(written, contact, senderValues(tx)).trim();
+    const filled = withoutBlanks(fillTemplateVariables(written, contact, senderValues(tx)));
     if (filled === "") return false;
-    return channel === "sms" ? words.includes(filled) : words === filled.replace(/\s+/g, " ");
+    const sent = withoutBlanks(words);
+    return channel === "sms" ? sent.includes(filled) : sent === filled;
   };
   // It isn't known which version they got, so all are compared.
   const message = [...everyMessage(campaign)].find(
