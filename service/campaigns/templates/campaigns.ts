@@ -159,7 +159,7 @@ export const CAMPAIGNS = [
     vertical: "Any business",
     description: "Fills a gap in the calendar by text.",
     content: {
-      body: "Hi {{contact.first_name|there}}, we have a free spot this week at {{user.business_name}}. Would you like it? Reply YES and it's yours.",
+      body: "Hi {{contact.first_name|there}}, we have a free spot this week at {{user.business_name}}. Would you like it? The first to reply gets it.",
     },
   }),
   template({
