@@ -64,7 +64,8 @@ const unreadEmail = (u: string) =>
  * seen the latest email. So these replies only count for emails from before the mailbox was connected.
  */
 const answered = (u: string) => `EXISTS (
-  SELECT 1 FROM email_messages a WHERE a.thread_id = ${u}.thread_id AND a.direction = 'outbound'
+  SELECT 1 FROM email_messages a INDEXED BY email_messages_answers
+  WHERE a.thread_id = ${u}.thread_id AND a.direction = 'outbound'
     AND a.deleted_at IS NULL AND NOT a.is_automatic AND a.received_at >= ${u}.received_at
     AND (a.arrived_at IS NOT NULL OR ${u}.arrived_at IS NULL))`;
 

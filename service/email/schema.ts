@@ -238,6 +238,13 @@ export const emailMigrations: Migration[] = [
     writtenAt: "2027-01-01T20:48",
     run: "CREATE INDEX email_messages_deleted ON email_messages (deleted_at) WHERE deleted_at IS NOT NULL",
   },
+  {
+    name: "email:answers",
+    writtenAt: "2027-01-02T00:40",
+    // Finds the user's answers at once, though a stranger may write thousands of emails in one conversation.
+    run: `CREATE INDEX email_messages_answers ON email_messages (thread_id, received_at)
+      WHERE direction = 'outbound' AND deleted_at IS NULL`,
+  },
 ];
 
 /** SQLite adds only one column with each statement. */
