@@ -70,8 +70,8 @@ function letterheadOf(account: Account, row: DocumentFields): Letterhead {
 }
 
 export function contactLines({ address, phone, email, website }: Business): string[] {
-  const lines = [address?.split(/\s*\n\s*/).join(", "), [phone, email].filter(Boolean).join(" · ")];
-  return [...lines, website].filter((line) => line) as string[];
+  const lines = [address?.split(/\s*\n\s*/).join(", "), phone, email, website];
+  return lines.filter((line) => line) as string[];
 }
 
 function creditNotePaper(account: Account, note: StoredCreditNote): Paper {

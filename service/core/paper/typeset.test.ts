@@ -1,3 +1,4 @@
+import { getDocument } from "pdfjs-dist/legacy/build/pdf.mjs";
 import { expect, test } from "vitest";
 import type { Paper } from "../../../domain/paper.ts";
 import { testService } from "../../testing.ts";
@@ -29,4 +30,27 @@ test("a paper becomes a PDF, and code in its texts does not run", async () => {
       .toString("latin1")
       .match(/\/Type\s*\/Page\b/g)?.length,
   ).toBeGreaterThan(10);
+});
+
+test("long words are copied without invisible characters, and only break after 40 letters", async () => {
+  const { service, signUp } = testService();
+  const { account } = await signUp();
+  const email = "bonjour@jardins-de-la-croix-rousse.fr";
+  const pay = "https://pay.test/".padEnd(100, "0123456789");
+  const shop = { name: "Joinery", contact: [email] };
+  const remarks = [{ text: `IBAN FR7630006000011234567890189\n${pay}` }];
+  const pdf = await service.workers.run(account, "paper.set", { ...paper, shop, remarks });
+  const { promise } = getDocument({ data: new Uint8Array(pdf), verbosity: 0 });
+  const page = await (await promise).getPage(1);
+  const { items } = await page.getTextContent();
+  const lines = items.flatMap((item) => ("str" in item && item.str.trim() ? item.str : []));
+  expect(lines).toEqual(
+    expect.arrayContaining([
+      email,
+      "IBAN FR7630006000011234567890189",
+      pay.slice(0, 40),
+      pay.slice(40, 80),
+      pay.slice(80),
+    ]),
+  );
 });

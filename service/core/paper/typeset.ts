@@ -5,6 +5,7 @@ import { NodeCompiler, type NodeTypstDocument } from "@myriaddreamin/typst-ts-no
 import type { Paper } from "../../../domain/paper.ts";
 
 const TEMPLATE = readFileSync(join(import.meta.dirname, "paper.typ"), "utf8");
+const SHARED = readFileSync(join(import.meta.dirname, "shared.typ"), "utf8");
 const folderOf = (name: string) => dirname(import.meta.resolve(name).slice("file://".length));
 const FONT_FOLDER = folderOf("@expo-google-fonts/hanken-grotesk");
 const WEIGHTS = ["400Regular", "500Medium", "600SemiBold", "700Bold"].map((name) =>
@@ -29,10 +30,10 @@ export function setPaper(paper: Paper): Uint8Array {
   });
 }
 
-/** The template reads the data as JSON from `sys.inputs.data`. */
+/** The template reads the data as JSON from `sys.inputs.data`, and may use the functions of `shared.typ`. */
 export function typeset(template: string, data: object): Uint8Array {
   const made = compiler.compile({
-    mainFileContent: template,
+    mainFileContent: SHARED + template,
     inputs: { data: JSON.stringify(data, fixUnicode) },
   });
   if (!made.result) {
