@@ -1,6 +1,7 @@
 /** Finds the customer of a document, with their billing details. */
 import { cityLine } from "../../domain/countries.ts";
 import { contactName } from "../../domain/rows/sql.ts";
+import { accountCountry } from "../core/settings/country.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import type { BilledTo, Customer } from "./rows.ts";
 
@@ -36,7 +37,9 @@ export function customerOf(
       : undefined;
   if (!row) return undefined;
   const { street, country } = row;
-  const address = [street, cityLine(row, country), country].filter(Boolean).join("\n");
+  // Customers without a country, such as imported ones, are mostly from the shop's own.
+  const city = cityLine(row, country || accountCountry(db));
+  const address = [street, city, country].filter(Boolean).join("\n");
   return {
     name: row.name ?? "",
     address: row.billing_address ?? (address || null),

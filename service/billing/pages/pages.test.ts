@@ -32,14 +32,17 @@ test("a link shows its document until it is revoked, and nothing else", async ()
 test.each([
   ["Allemagne", null, "80331", "80331 München"],
   ["Canada", "ON", "M5H 2N2", "München ON M5H 2N2"],
+  // The account's country decides, but isn't printed.
+  ["", null, "80331", "80331 München"],
 ])(
-  "papers for %s write the city as the country's post does",
+  "papers for %j write the city as the country's post does",
   async (country, province, postal_code, place) => {
     const { account, call, contact, issued } = await billingAccount();
+    await call("PATCH", "/me", { country: "FR" });
     const home = { street: "Tal 1", city: "München", province, postal_code, country };
     await call("POST", `/contacts/${contact}/addresses`, home);
     const { customer } = paperOf(account, "invoice", (await issued()).id);
-    expect(customer).toEqual(["Ada Tessier", "Tal 1", place, country]);
+    expect(customer).toEqual(["Ada Tessier", "Tal 1", place, ...(country ? [country] : [])]);
   },
 );
 
