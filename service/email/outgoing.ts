@@ -1,6 +1,7 @@
 /** Builds a stored message for sending, and for the copy in the server's folder of sent emails. */
 import type { SendMailOptions } from "nodemailer";
 import type { EmailAddress } from "../../domain/api/email.ts";
+import { businessOf } from "../billing/settings.ts";
 import { pathOf } from "../core/files/store.ts";
 import { loadMailer } from "../core/mail/smtp.ts";
 import type { Service } from "../core/service.ts";
@@ -71,7 +72,7 @@ export function mailOf(
   return {
     messageId: message.header_id,
     date: new Date(message.sent_at ?? account.now()),
-    from: { address: message.from_address, name: message.from_name ?? "" },
+    from: { address: message.from_address, name: message.from_name || businessOf(account).name },
     to: toAddresses(message.to_json),
     cc: toAddresses(message.cc_json),
     bcc: toAddresses(message.bcc_json),

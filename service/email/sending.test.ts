@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, vi } from "vitest";
 import type { BulkEmailResult, EmailThread } from "../../domain/api/email.ts";
 import type { ActivityEntry } from "../../domain/api/tags.ts";
+import { changeSettings } from "../billing/settings.ts";
 import { actingAs } from "../core/store/acting.ts";
 import type { Client } from "../testing.ts";
 import { mailAccount, mailTest } from "./testing.ts";
@@ -26,6 +27,7 @@ mailTest(
     const mail = await mailAccount({ clock: "moved" });
     const { client, halvery } = mail;
     await mail.connect();
+    client.account.write((tx) => changeSettings(tx, { business_name: "Kowalski Joinery" }));
     const names = Array.from({ length: 30 }, (_, n) => `Ada{{email}}<${n}>`);
     const ids: string[] = [];
     for (const [n, first_name] of names.entries()) {
@@ -68,6 +70,8 @@ mailTest(
     expect(sent + (open?.n ?? 0)).toBe(30);
     expect(open?.send_error ?? "may not have been sent").toContain("may not have been sent");
     expect(arrived.length).toBeGreaterThanOrEqual(sent);
+    // The mailbox has no name of its own.
+    expect(arrived[0]).toMatch(/^From: Kowalski Joinery <user\d+@shop\.test>/m);
     // Placeholders and HTML in somebody's name stay plain text.
     expect(arrived.join()).toContain("Hi Ada{{email}}<7>");
     expect(arrived.join().replace(/=\r\n/g, "")).toContain("<p>Hi Ada{{email}}&lt;7&gt;</p>");

@@ -8,11 +8,13 @@ import { campaignAccount, email } from "../testing.ts";
 
 test("links with filled-in fields are the same in the HTML and the plain text", async () => {
   const shop = await campaignAccount();
+  await shop.call("PATCH", "/resend/sender", { from_email: "hi@shop.example", from_name: "" });
   shop.account.write((tx) => createContact(tx, { first_name: "Mary Ann", email: "m@x.example" }));
   const html = `<p><a href="https://shop.example/?for={{first_name}}&x=1">Your page</a></p>`;
   await shop.sending({ content: email("Hi", html) });
   await shop.pass(3);
   const [mail] = shop.resend.mails;
+  expect(mail?.from).toBe(`"Ada's shop" <hi@shop.example>`);
   expect(mail?.html).toContain('href="https://shop.example/?for=Mary%20Ann&amp;x=1"');
   expect(mail?.text).toContain("Your page (https://shop.example/?for=Mary%20Ann&x=1)");
 });

@@ -105,7 +105,7 @@ export function buildEmail(
   const connection = connectedResend(db);
   const options = senderValues(db, { unsubscribe_url: unsubscribe.link, reader });
   const from_email = letter.from_email?.trim() || connection.from_email;
-  const from_name = letter.from_name?.trim() || connection.from_name;
+  const from_name = letter.from_name?.trim() || connection.from_name || businessOf(db).name;
   const reply = letter.reply_to?.trim();
   const mail = {
     from: fromLine({ from_email, from_name }),
