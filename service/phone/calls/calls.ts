@@ -83,7 +83,8 @@ export function storeCall(service: Service, tx: Tx, ended: EndedCall): string | 
     phone_key: phoneKey(partner),
     is_waiting,
   });
-  if (!isInbound && ended.answered_by !== "receptionist") {
+  const hasRung = !["failed", "canceled"].includes(ended.status);
+  if (!isInbound && hasRung && ended.answered_by !== "receptionist") {
     noteCalledBack(tx, partner, ended.started_at);
   }
   const wasTaken = ended.status === "completed";
