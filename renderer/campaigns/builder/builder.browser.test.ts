@@ -112,6 +112,23 @@ test("blocks can be dragged into a column and moved by keyboard, and a late uplo
   await expect.poll(saved).toBe("image columns(header|button)");
 });
 
+test("a merge tag lands at the cursor, also if its list was opened after the user left the field", async () => {
+  const { page, stored } = await openDesign({
+    blocks: [{ type: "text", props: { html: "Dear ,\nsee you soon" } }],
+  });
+  await block(page, /^Text/).click();
+  const content = page.getByLabel("Content");
+  await content.press("Control+Home");
+  for (let letter = 0; letter < "Dear ".length; letter++) await content.press("ArrowRight");
+  for (const open of ["Insert merge tag", "Hide merge tags", "Insert merge tag"]) {
+    await page.getByRole("button", { name: open }).last().click();
+  }
+  await page.getByRole("button", { name: "{{first_name}}" }).click();
+  await page.keyboard.type("!");
+  const html = "Dear {{first_name}}!,\nsee you soon";
+  await expect.poll(() => stored.content.blocks?.[0]?.props).toMatchObject({ html });
+});
+
 test("HTML from a foreign template can't run scripts, cover the program or lead to other pages", async () => {
   const html = `<img src="x" onerror="document.title='owned'"><style>* { display: none }</style>
     <div style="margin-left:-600px;height:300px;width:600px;background-color:red">Sign in again</div>

@@ -72,6 +72,16 @@ export function MergeFieldPicker(props: MergeFieldPickerProps) {
   );
 }
 
+/**
+ * Numbers the fields in the order in which they had the focus. The list of placeholders may only open after that, and
+ * must still know where the cursor was.
+ */
+const focusOrder = new WeakMap<EventTarget, number>();
+let focusCount = 0;
+globalThis.document?.addEventListener("focusin", ({ target }) => {
+  if (target) focusOrder.set(target, ++focusCount);
+});
+
 /** Returns which of the two fields had the focus last. */
 function useLastFocused(
   fields: {
@@ -81,10 +91,13 @@ function useLastFocused(
   const [lastFocused, setLastFocused] = useState<FieldName | null>(null);
   const { subject, body } = fields;
   useEffect(() => {
-    const look = ({ target }: FocusEvent) => {
-      if (subject?.current && target === subject.current) setLastFocused("subject");
-      else if (body?.current && target === body.current) setLastFocused("body");
+    const orderOf = (field?: RefObject<HTMLElement | null>) =>
+      (field?.current && focusOrder.get(field.current)) ?? 0;
+    const look = () => {
+      const [ofSubject, ofBody] = [orderOf(subject), orderOf(body)];
+      if (ofSubject || ofBody) setLastFocused(ofSubject > ofBody ? "subject" : "body");
     };
+    look();
     document.addEventListener("focusin", look);
     return () => document.removeEventListener("focusin", look);
   }, [subject, body]);
