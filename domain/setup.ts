@@ -1,4 +1,6 @@
-/** The steps of the setup checklist, with the page for each. */
+/** The setup checklist, and what is missing. */
+
+/** The steps, with the page for each. */
 export const SETUP_ITEM_ROUTES = {
   contacts: "/contacts?import=1",
   twilio: "/settings/twilio",
@@ -9,3 +11,6 @@ export const SETUP_ITEM_ROUTES = {
 };
 
 export type SetupKey = keyof typeof SETUP_ITEM_ROUTES;
+
+export const NO_NUMBER_TAKES_CALLS =
+  "None of your numbers takes calls yet. Switch calls on for one in Settings → Phone numbers.";

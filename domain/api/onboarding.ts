@@ -17,6 +17,8 @@ export interface SetupChecklistItem {
 
 export interface SetupCapabilities {
   sms: boolean;
+  /** Null if there is no number yet. Older services don't send this. */
+  calls?: boolean | null;
   email: boolean;
   invoicing: boolean;
   /** Null if the service can't connect calendars. */

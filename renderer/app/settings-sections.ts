@@ -35,6 +35,28 @@ type Row = Omit<SettingsSection, "Section"> & { load: Load };
 const fieldsAndPipeline: Load = async () =>
   (await import("../settings/fields/page.tsx")).FieldsPipelineSettings;
 
+/** More words by which the search finds a section. */
+const WORDS: Record<string, string> = {
+  account: "2FA sign out sessions delete account",
+  general:
+    "forward calls recording transcription voicemail language country timezone tray example data",
+  business: "VAT number tax ID company website",
+  emailIntegration: "mailbox IMAP SMTP Gmail Outlook signature Resend domain daily limit",
+  twilio: "voicemail greeting missed call text-back ring caller ID Twilio balance",
+  smsCompliance: "do not text STOP unsubscribe",
+  emailSuppression: "do not email unsubscribe bounced",
+  frontdesk: "receptionist answering service opening hours ElevenLabs urgent prices",
+  appearance: "dark mode sidebar navigation color",
+  customize: "statuses pipelines",
+  templates: "text messages snippets",
+  invoicing:
+    "VAT GST rates bank details how to pay reminders currency Stripe time billing saved items",
+  googleCalendar: "Google Outlook Microsoft feed iCal",
+  webhooks: "webhook API Make integrations",
+  mcp: "ChatGPT assistant API key",
+  backup: "import reset delete all data",
+};
+
 const group = (
   title: string,
   ...rows: [
@@ -49,7 +71,7 @@ const group = (
   rows.map(([id, label, icon, tile, blurb, load]) => ({
     id,
     load,
-    entry: { group: title, label, icon, tile, blurb },
+    entry: { group: title, label, icon, tile, blurb, words: WORDS[id] },
   }));
 
 const SECTIONS: Row[] = [

@@ -3,6 +3,7 @@
  */
 import type { ComponentType } from "react";
 import type { IconType, TileColour } from "../ui/icon.tsx";
+import { searchFor } from "../ui/search.ts";
 
 export interface SettingsSection {
   /** The part of the route after `/settings/`. */
@@ -23,6 +24,8 @@ interface SettingsEntry {
   label: string;
   /** One line. The search looks here too. */
   blurb: string;
+  /** What the page also has, by the words that people search for. They aren't shown. */
+  words?: string;
   icon: IconType;
   tile: TileColour;
 }
@@ -44,12 +47,12 @@ export interface SettingsGroup {
 
 /** The sections that the user may open, filtered by the query. */
 export function visibleSettingsGroups(isAdmin: boolean, query = ""): SettingsGroup[] {
-  const text = query.trim().toLowerCase();
+  const matches = searchFor(query);
   const groups = new Map<string, ListedSection[]>();
   for (const section of table) {
     const { entry, adminOnly } = section;
     if (!entry || (adminOnly && !isAdmin)) continue;
-    if (!`${entry.label}\n${entry.blurb}`.toLowerCase().includes(text)) continue;
+    if (!matches([entry.label, entry.blurb, entry.words])) continue;
     groups.set(entry.group, [...(groups.get(entry.group) ?? []), { ...section, entry }]);
   }
   return [...groups].map(([title, sections]) => ({ title, sections }));

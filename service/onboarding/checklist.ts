@@ -62,8 +62,10 @@ const hasCalendar = (env: Service["env"], db: Db): boolean | null =>
 /** Numbers and mailboxes from a backup count only after the user has signed in to them again. */
 function capabilitiesOf(db: Db): Omit<SetupCapabilities, "calendar"> {
   const hasPassword = "id IN (SELECT account_id FROM email_secrets)";
+  const sms = hasRow(db, "twilio_numbers") && hasRow(db, "twilio_accounts");
   return {
-    sms: hasRow(db, "twilio_numbers") && hasRow(db, "twilio_accounts"),
+    sms,
+    calls: sms ? hasRow(db, "twilio_numbers", "voice_enabled = 1") : null,
     email: hasRow(db, "email_accounts", hasPassword) || hasRow(db, "resend_accounts"),
     invoicing: canInvoice(db),
   };

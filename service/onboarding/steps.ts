@@ -31,6 +31,7 @@ export const SETUP_STEPS: SetupStep[] = [
       "Copy the account SID and auth token from the Twilio console.",
       "Paste them into Settings, Phone numbers.",
       "Pick the numbers you want to use here.",
+      "Switch on “Calls” for each number that should ring here.",
     ],
     minutes: 10,
   },

@@ -3,6 +3,7 @@ import { ArrowRight, X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
 import type { SetupCapabilities } from "../../../domain/api/onboarding.ts";
+import { NO_NUMBER_TAKES_CALLS } from "../../../domain/setup.ts";
 import { apiClient } from "../../api/client.ts";
 import { buttonClass, IconButton } from "../../ui/button.tsx";
 import { articleAbout, HelpLink } from "../../ui/help.tsx";
@@ -24,6 +25,12 @@ const SETUP_NOTICE_COPY: Record<SetupNeed, NoticeCopy> = {
     body: "Halvery sends through your own Twilio account, so there is no markup on messages. Takes a couple of minutes.",
     href: "/settings/twilio",
     cta: "Set up texting",
+  },
+  calls: {
+    title: NO_NUMBER_TAKES_CALLS,
+    body: "Then callers ring in Halvery, or leave a voicemail.",
+    href: "/settings/twilio",
+    cta: "Open Phone numbers",
   },
   email: {
     title: "Connect your email to send from here",

@@ -2,6 +2,7 @@ import { useState } from "react";
 import { toast } from "sonner";
 import type { FrontdeskCountry, NumberCandidate } from "../../../domain/api/frontdesk.ts";
 import { apiClient } from "../../api/client.ts";
+import { OtherCountriesNote } from "../../phone/index.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -65,6 +66,7 @@ export function FindNumber({ country: initialCountry }: { country: FrontdeskCoun
         all calls, or only the ones you don’t pick up. Your customers keep calling the number they
         already know.
       </p>
+      <OtherCountriesNote isElsewhere />
       <form
         onSubmit={(event) => {
           event.preventDefault();

@@ -58,7 +58,7 @@ export function PhonePage() {
           </>
         }
       />
-      <SetupBar needs={["sms"]} />
+      <SetupBar needs={["sms", "calls"]} />
       <Content calls={calls} kind={kind} />
     </ListPage>
   );

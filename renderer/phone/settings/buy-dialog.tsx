@@ -5,7 +5,6 @@ import { apiClient } from "../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { SegmentedControl } from "../../ui/choice.tsx";
 import { confirm } from "../../ui/confirm.ts";
-import { homeCountry } from "../../ui/country.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { ExternalLink } from "../../ui/external-link.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
@@ -14,6 +13,7 @@ import { Modal } from "../../ui/modal.tsx";
 import { formatPhone } from "../../ui/phone.ts";
 import { StatusPill } from "../../ui/pill.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { OtherCountriesNote } from "./other-countries.tsx";
 import { TWILIO_PAGES } from "./twilio-pages.ts";
 
 interface BuyNumberDialogProps {
@@ -111,13 +111,7 @@ export function BuyNumberDialog({ onClose, onPurchased }: BuyNumberDialogProps) 
             ]}
           />
           <p className="mt-2 text-muted text-small">{aboutType(filters)}</p>
-          {!["US", "CA"].includes(homeCountry()) && (
-            <p className="mt-2 text-small">
-              For a number of another country, buy it in the{" "}
-              <ExternalLink href={TWILIO_PAGES.console}>Twilio Console</ExternalLink>, then bring it
-              in here with <strong>Add existing</strong>.
-            </p>
-          )}
+          <OtherCountriesNote />
         </div>
         <FieldGrid className="md:grid-cols-3">
           <FormField label="Country">

@@ -151,7 +151,8 @@ function GreetingText({ initial, onClose, onSave }: GreetingTextProps) {
           onChange={({ target }) => set({ voicemail_greeting_text: target.value })}
         />
         <span className="flex-1 text-muted text-small">
-          {text.length}/{MAX_LENGTH} · Read by a synthetic voice.
+          {text.length}/{MAX_LENGTH} · Read by a synthetic American voice. Greetings in other
+          languages are better recorded.
         </span>
         <RowFormTextButtons onCancel={close} />
       </RowForm>

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS, SearchInput } from "../../ui/input.tsx";
 import { MENU_ROW_CLASS, Popover } from "../../ui/menu.tsx";
+import { searchFor } from "../../ui/search.ts";
 import { SYSTEM_TIME_ZONE } from "./preferences.ts";
 
 const MAX_ROWS = 200;
@@ -47,8 +48,8 @@ export function TimeZonePicker({ value, onChange }: TimeZonePickerProps) {
 function ZoneList({ zone, onChoose }: { zone: string; onChoose: (zone: string) => void }) {
   const [zones] = useState(listTimeZones);
   const [query, setQuery] = useState("");
-  const searchText = query.trim().toLowerCase();
-  const matches = zones.filter((name) => name.toLowerCase().includes(searchText));
+  const isFound = searchFor(query);
+  const matches = zones.filter((name) => isFound([name, name.replaceAll("_", " ")]));
   return (
     <>
       <SearchInput

@@ -5,6 +5,7 @@ import { z } from "zod";
 import type { PreparedCall, VoiceToken } from "../../../domain/api/phone/calls.ts";
 import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { defaultCallerNumber } from "../../../domain/phone.ts";
+import { NO_NUMBER_TAKES_CALLS } from "../../../domain/setup.ts";
 import type { App } from "../../core/area.ts";
 import { readBody, text } from "../../core/http/read.ts";
 import { refuse } from "../../core/refusal.ts";
@@ -53,10 +54,7 @@ async function tokenFor(service: Service, account: Account): Promise<string> {
   const { login } = twilio;
   const hosted = hostedFor(account);
   if (!hosted?.key_secret || hosted.account_sid !== login.accountSid) {
-    throw refuse(
-      "VOICE_NOT_SET_UP",
-      "None of your numbers takes calls yet. Switch calls on for one in Settings → Phone numbers.",
-    );
+    throw refuse("VOICE_NOT_SET_UP", NO_NUMBER_TAKES_CALLS);
   }
   const now = Math.floor(service.now().getTime() / 1_000);
   const grants = {

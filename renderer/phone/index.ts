@@ -1,0 +1,1 @@
+export { OtherCountriesNote } from "./settings/other-countries.tsx";
