@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
 import { MISSING_ADDRESS, newBlock } from "../../../domain/email-design/defaults.ts";
 import type { StoredBlock } from "../../../domain/email-design/design.ts";
+import { newCampaign } from "../pages/wizard/new-draft.ts";
 import {
   bodyOf,
   draftOf,
@@ -11,7 +12,7 @@ import {
   withStepMoved,
   withTest,
 } from "./draft.ts";
-import { partsLeftOut, partsToReplace } from "./send/unfinished-parts.ts";
+import { unfinishedParts } from "./send/unfinished-parts.ts";
 
 const stored = (fields: Partial<Campaign> = {}) =>
   draftOf({ name: "News", content: { subject: "Hi", blocks: [] }, ...fields } as Campaign);
@@ -56,8 +57,8 @@ test("placeholders of a template are listed until the user replaces them", () =>
   } as const;
   const footer = { type: "footer", props: { businessAddress: MISSING_ADDRESS } } as const;
   const draft = stored({ content: { subject: "[News] and [Price]", blocks: [card, footer] } });
-  expect(partsToReplace(draft, "email")).toEqual(["[News]", "[Price]"]);
-  expect(partsToReplace({ ...draft, send_mode: "drip" }, "email")).toEqual([]);
+  expect(unfinishedParts(draft, "email")).toEqual(["Still to be replaced: [News], [Price]."]);
+  expect(unfinishedParts({ ...draft, send_mode: "drip" }, "email")).toEqual([]);
 });
 
 test("a moved step keeps its id", () => {
@@ -68,11 +69,27 @@ test("a moved step keeps its id", () => {
   expect(ids(withStepMoved(draft, "a", 1))).toBe("bac");
 });
 
-test("buttons and pictures that are left out of the email are listed", () => {
-  const box = { ...newBlock("container"), children: { content: [newBlock("button")] } };
+test("what is left out of the email, and the program's own sample words, are listed", () => {
+  const box = {
+    ...newBlock("container"),
+    children: { content: [newBlock("button"), newBlock("quote"), newBlock("video")] },
+  };
   const linked = { type: "button", props: { url: "https://shop.example" } } as const;
   const draft = stored({ content: { blocks: [newBlock("image"), box, linked] as StoredBlock[] } });
-  expect(partsLeftOut(draft, "email")).toEqual(["an image (no picture)", "“Click me” (no link)"]);
+  expect(unfinishedParts(draft, "email")).toEqual([
+    "Still to be replaced: “They were exceptional to work with.”, “Happy customer”.",
+    "Left out of the email: an image (no picture), “Click me” (no link), a video (no address).",
+  ]);
   // As a text campaign, it keeps its email, but doesn't send it.
-  expect(partsLeftOut(draft, "sms")).toEqual([]);
+  expect(unfinishedParts(draft, "sms")).toEqual([]);
+  const blank = newCampaign({
+    name: "June",
+    isNewsletter: true,
+    template: null,
+    channel: "email",
+    audience_filter: {},
+  });
+  expect(unfinishedParts(stored({ content: blank.content }), "email")).toEqual([
+    "Still to be replaced: “Write your update here…”.",
+  ]);
 });

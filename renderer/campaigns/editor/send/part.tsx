@@ -10,7 +10,7 @@ import { channelOf } from "../../status.tsx";
 import { NOT_SAVED, useEditor } from "../use-editor.ts";
 import { SendLater, timeInWords } from "./later.tsx";
 import { TrialWarning } from "./trial-warning.tsx";
-import { partsLeftOut, partsToReplace } from "./unfinished-parts.ts";
+import { unfinishedParts } from "./unfinished-parts.ts";
 import { useAction } from "./use-action.ts";
 
 export function SendPart({ sender }: { sender: ResendStatus | null }) {
@@ -104,7 +104,10 @@ function SendActions({ sender }: { sender: ResendStatus | null }) {
   async function send() {
     const isSure = await confirm({
       title: `Send "${name}" now?`,
-      body: "This will dispatch the campaign to your audience immediately. Make sure your content is final — you can't unsend.",
+      body: [
+        "This will dispatch the campaign to your audience immediately. Make sure your content is final — you can't unsend.",
+        ...unfinishedParts(draft, campaign.channel),
+      ].join("\n\n"),
       confirmLabel: "Send now",
       danger: false,
     });
@@ -138,17 +141,11 @@ function SendActions({ sender }: { sender: ResendStatus | null }) {
 
 function Unfinished() {
   const { campaign, draft } = useEditor();
-  const [first, ...others] = partsToReplace(draft, campaign.channel);
-  const leftOut = partsLeftOut(draft, campaign.channel);
   return (
     <div className="flex flex-col gap-1 text-small text-warning empty:hidden">
-      {first && (
-        <p>
-          Still to be replaced: {first}
-          {others.length > 0 && ` and ${countOf(others.length, "more part")} in brackets`}.
-        </p>
-      )}
-      {leftOut.length > 0 && <p>Left out of the email: {leftOut.join(", ")}.</p>}
+      {unfinishedParts(draft, campaign.channel).map((line) => (
+        <p key={line}>{line}</p>
+      ))}
     </div>
   );
 }

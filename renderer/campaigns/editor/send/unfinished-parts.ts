@@ -1,15 +1,37 @@
 /**
- * Finds parts of a message that look unfinished. They are listed beside "Send now", but don't prevent sending, because
- * they may be intended.
+ * Finds parts of a message that look unfinished. They don't prevent sending, because they may be intended. They are
+ * listed beside "Send now", and again in the question before the campaign is sent or scheduled.
  */
 import type {
   CampaignChannel,
   MessageContent,
 } from "../../../../domain/api/campaigns/campaigns.ts";
-import { MISSING_ADDRESS } from "../../../../domain/email-design/defaults.ts";
+import { MISSING_ADDRESS, SAMPLE } from "../../../../domain/email-design/defaults.ts";
+import type { StoredBlock } from "../../../../domain/email-design/design.ts";
 import { safeLink, safePictureUrl } from "../../../../domain/email-design/look.ts";
 import { everyBlock } from "../../../../domain/email-design/tree.ts";
+import { countOf } from "../../../ui/counts.ts";
 import type { CampaignDraft } from "../draft.ts";
+
+/** Returns a sentence for each kind of unfinished parts. */
+export function unfinishedParts(draft: CampaignDraft, channel: CampaignChannel): string[] {
+  const messages = messagesOf(draft, channel);
+  const leftOut = partsLeftOut(messages);
+  const toReplace = partsToReplace(messages).filter(
+    (part) => !leftOut.some((label) => label.startsWith(part)),
+  );
+  return [
+    toReplace.length > 0 && `Still to be replaced: ${listed(toReplace)}.`,
+    leftOut.length > 0 && `Left out of the email: ${listed(leftOut)}.`,
+  ].filter((line) => line !== false);
+}
+
+const MAX_LISTED = 4;
+
+const listed = (parts: string[]): string =>
+  parts.length <= MAX_LISTED
+    ? parts.join(", ")
+    : `${parts.slice(0, MAX_LISTED - 1).join(", ")} and ${countOf(parts.length - MAX_LISTED + 1, "more part")}`;
 
 function messagesOf(draft: CampaignDraft, usual: CampaignChannel): MessageContent[] {
   const { content, test } = draft;
@@ -24,21 +46,31 @@ function messagesOf(draft: CampaignDraft, usual: CampaignChannel): MessageConten
   ];
 }
 
-/** Returns the placeholders that a template leaves to the user, such as "[Price]". */
-export function partsToReplace(draft: CampaignDraft, channel: CampaignChannel): string[] {
-  const found = JSON.stringify(messagesOf(draft, channel)).match(/\[\p{Lu}[^[\]{}"]*\]/gu) ?? [];
-  // The service replaces this one by the address of the business.
-  return [...new Set(found)].filter((part) => part !== MISSING_ADDRESS);
+/** Returns what a template leaves to the user, such as "[Price]", and the program's own sample words. */
+function partsToReplace(messages: MessageContent[]): string[] {
+  const text = JSON.stringify(messages);
+  const inBrackets = text.match(/\[\p{Lu}[^[\]{}"]*\]/gu) ?? [];
+  const samples = Object.values(SAMPLE).filter((words) => text.includes(words));
+  return [
+    // The service replaces this one by the address of the business.
+    ...new Set(inBrackets.filter((part) => part !== MISSING_ADDRESS)),
+    ...samples.map((words) => `“${words}”`),
+  ];
 }
 
 /** Returns what the canvas shows, but the sent email leaves out. */
-export function partsLeftOut(draft: CampaignDraft, channel: CampaignChannel): string[] {
-  const blocks = messagesOf(draft, channel).flatMap((message) => [
-    ...everyBlock(message.blocks ?? []),
-  ]);
-  const found = blocks.flatMap(({ type, props }) => {
-    if (type === "button" && !safeLink(props.url)) return `“${props.text || "Click me"}” (no link)`;
-    return type === "image" && !safePictureUrl(props.src) ? "an image (no picture)" : [];
-  });
-  return [...new Set(found)];
+function partsLeftOut(messages: MessageContent[]): string[] {
+  const blocks = messages.flatMap((message) => [...everyBlock(message.blocks ?? [])]);
+  return [...new Set(blocks.flatMap((block) => missingIn(block) ?? []))];
+}
+
+function missingIn({ type, props }: StoredBlock): string | undefined {
+  if (type === "button" && !safeLink(props.url))
+    return `“${props.text || SAMPLE.button}” (no link)`;
+  if (type === "video" && !safeLink(props.url)) return "a video (no address)";
+  if (type === "image" && !safePictureUrl(props.src)) return "an image (no picture)";
+  if (type === "listing_card" && props.buttonText && !safeLink(props.url)) {
+    return `“${props.buttonText}” (no link)`;
+  }
+  return undefined;
 }
