@@ -5,7 +5,7 @@
 import type { TemplateOptions } from "../placeholders.ts";
 import { readPayloadPath, textOf } from "./mapping.ts";
 
-interface Variable {
+export interface Variable {
   key: string;
   label: string;
 }
@@ -80,5 +80,12 @@ export function valueAt(values: RunValues, path: string): unknown {
 
 /** Options for `fillTemplateVariables` and `fillEmailHtml`. */
 export const templateOptionsOf = (values: RunValues): TemplateOptions => ({
-  read: (path) => textOf(valueAt(values, path)),
+  read: (path) => wordsOf(valueAt(values, path)),
 });
+
+/** Customers read this, so a whole object, such as `trigger.payload`, becomes empty instead of JSON. */
+function wordsOf(value: unknown): string {
+  if (Array.isArray(value)) return value.map(wordsOf).filter(Boolean).join(", ");
+  const text = textOf(value);
+  return typeof value === "object" && text.startsWith("{") ? "" : text;
+}

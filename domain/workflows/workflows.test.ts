@@ -93,6 +93,13 @@ test("texts are filled in from the record, its contact and the trigger, and are 
   );
 });
 
+test("nobody gets JSON in a message", () => {
+  const lead = { name: "Ada", pets: [{ name: "Rex" }, "Tom"] };
+  const posted = { ...values, trigger: { ...values.trigger, payload: { lead } } };
+  const text = "{{trigger.payload.}}{{trigger.payload.lead}}{{trigger}}|{{trigger.lead.pets}}";
+  expect(fillTemplateVariables(text, {}, templateOptionsOf(posted))).toBe("|Tom");
+});
+
 describe("schedules", () => {
   const toronto = { timezone: "America/Toronto" };
 

@@ -15,6 +15,7 @@ const CONDITION_FIELDS: Record<string, RegExp> = {
   tags: /(^|\.)(tags|tag_name)$/,
   contact_statuses: /^((entity|contact)\.)?status$/,
   deal_stages: /(^|\.)((to_|from_)?stage_name|to_stage)$/,
+  pipelines: /(^|\.)pipeline_name$/,
   lead_forms: /(^|\.)form_name$/,
   meeting_types: /(^|\.)meeting_type_name$/,
   campaigns: /(^|\.)source_campaign_name$/,

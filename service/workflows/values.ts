@@ -135,7 +135,8 @@ const READERS: Record<string, (db: Source, id: string, payload: Values) => Value
   deal(db, id) {
     const deal = loadDeal(db, id);
     const company = { name: deal.company_name };
-    return { ...deal, ...tagsAndCustomFields(deal), ...nameAndAmount(db, { ...deal }), company };
+    const values = { ...tagsAndCustomFields(deal), ...nameAndAmount(db, { ...deal }), company };
+    return { ...deal, ...values, pipeline_name: pipelineOf(db, deal.stage_id) };
   },
   task(db, id) {
     const task = loadTask(db, id);
@@ -152,6 +153,12 @@ const READERS: Record<string, (db: Source, id: string, payload: Values) => Value
   note: (db, id) =>
     db.get<Values>("SELECT * FROM notes WHERE id = ? AND deleted_at IS NULL", id) ?? {},
 };
+
+const pipelineOf = (db: Db, stageId: string): string | undefined =>
+  db.get<{ name: string }>(
+    "SELECT p.name FROM deal_stages s JOIN pipelines p ON p.id = s.pipeline_id WHERE s.id = ?",
+    stageId,
+  )?.name;
 
 const tagsAndCustomFields = (record: {
   tags: { name: string }[];

@@ -6,7 +6,7 @@ import type {
   WorkflowConditionGroup,
 } from "../../../domain/api/workflows.ts";
 import { COMPARISONS, needsValue } from "../../../domain/workflows/conditions.ts";
-import { CONDITION_FIELD_SUGGESTIONS } from "../../../domain/workflows/variables.ts";
+import { offeredConditionFields } from "../../../domain/workflows/offered-fields.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { CardAction } from "../../ui/card.tsx";
 import { Combobox } from "../../ui/combobox.tsx";
@@ -76,6 +76,9 @@ interface ConditionRowsProps {
   onChange: (rows: WorkflowCondition[]) => void;
 }
 
+/** Each new condition begins with it. While nothing follows, all fields are offered. */
+const NEW_FIELD = "entity.";
+
 const ConditionRows = ({ rows, onChange }: ConditionRowsProps) => (
   <>
     <ul className="flex flex-col gap-3 @min-[480px]:gap-1.5">
@@ -90,7 +93,7 @@ const ConditionRows = ({ rows, onChange }: ConditionRowsProps) => (
     </ul>
     <CardAction
       icon={Plus}
-      onClick={() => onChange([...rows, { field: "entity.", op: "equals", value: "" }])}
+      onClick={() => onChange([...rows, { field: NEW_FIELD, op: "equals", value: "" }])}
       className="mt-1.5 mr-0! -ml-1.5"
     >
       Add condition
@@ -107,10 +110,11 @@ interface ConditionRowProps {
 const NEVER_CONTACTED = /^(entity|contact)\.last_contacted_at$/;
 
 function ConditionRow({ condition, onChange, onRemove }: ConditionRowProps) {
-  const { ownFields, tags } = useEditorContext();
+  const { event, recordFields, ownFields, tags } = useEditorContext();
   const { field, op, value } = condition;
   const fields = [
-    ...CONDITION_FIELD_SUGGESTIONS,
+    ...offeredConditionFields(event),
+    ...recordFields.map(({ field_key }) => `entity.cf.${field_key}`),
     ...ownFields.map(({ field_key }) => `contact.cf.${field_key}`),
   ];
   const tag = String(value ?? "").trim();
@@ -139,7 +143,7 @@ function ConditionRow({ condition, onChange, onRemove }: ConditionRowProps) {
           value={field}
           onText={(text) => onChange({ field: text })}
           allowsOther
-          find={() => matching(fields, field)}
+          find={() => matching(fields, field === NEW_FIELD ? "" : field)}
           onPick={({ label }) => onChange({ field: label })}
         />
       </div>

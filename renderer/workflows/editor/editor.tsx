@@ -42,7 +42,7 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
   const [isSaving, setSaving] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   const [theirs, setTheirs] = useState<Theirs | null>(null);
-  const context = useEditorContextValue(hasFailed && draft.is_active);
+  const context = useEditorContextValue(draft, hasFailed && draft.is_active);
   const editSteps = useCallback<EditSteps>(
     (change) => set(({ steps }) => ({ steps: change(steps) })),
     [set],
@@ -158,14 +158,24 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
 }
 
 /** If fields or tags can't be loaded, users can still type them. */
-function useEditorContextValue(showsMissing: boolean) {
+function useEditorContextValue(
+  { trigger_type, trigger_event }: WorkflowDraft,
+  showsMissing: boolean,
+) {
+  const event = trigger_type === "entity_event" ? trigger_event : null;
+  const record = /^(deal|company)\./.exec(event ?? "")?.[1];
+  const ofRecord = useLoad(
+    async () => (record ? await apiClient.customFields.list(record) : NONE),
+    [record],
+  );
+  const recordFields = ofRecord.state === "loaded" ? ofRecord.value : NONE;
   const fields = useLoad(() => apiClient.customFields.list("contact"), []);
   const tags = useLoad(async () => (await apiClient.tags.list()).map(({ name }) => name), []);
   const ownFields = fields.state === "loaded" ? fields.value : NONE;
   const tagNames = tags.state === "loaded" ? tags.value : NONE;
   return useMemo(
-    () => ({ ownFields, tags: tagNames, showsMissing }),
-    [ownFields, tagNames, showsMissing],
+    () => ({ event, recordFields, ownFields, tags: tagNames, showsMissing }),
+    [event, recordFields, ownFields, tagNames, showsMissing],
   );
 }
 

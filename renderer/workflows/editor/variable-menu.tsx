@@ -1,8 +1,6 @@
 import { Plus } from "lucide-react";
-import {
-  TRIGGER_CONTEXT_VARIABLES,
-  TRIGGER_ENTITY_VARIABLES,
-} from "../../../domain/workflows/variables.ts";
+import type { CustomField } from "../../../bridge/contract/tags.ts";
+import { offeredVariables } from "../../../domain/workflows/offered-fields.ts";
 import { insertText } from "../../records/messages/insert-text.ts";
 import { CardAction } from "../../ui/card.tsx";
 import { Menu, type MenuItem } from "../../ui/menu.tsx";
@@ -10,6 +8,12 @@ import type { PriorSteps } from "../steps/form-props.ts";
 import { stepKind } from "../steps/kinds.tsx";
 import { referenceOf, stepLabel } from "../steps/steps.ts";
 import { useEditorContext } from "./editor-context.ts";
+
+const CONTEXT = "Trigger context";
+const PAYLOAD_FIELD = {
+  key: "trigger.payload.",
+  label: "trigger.payload.* — custom payload field",
+};
 
 interface VariableMenuProps {
   /** The id of the field. */
@@ -19,13 +23,19 @@ interface VariableMenuProps {
   priorSteps: PriorSteps;
 }
 
-const FIRST_HEADING = "Trigger context";
+const customVariables = (root: string, fields: readonly CustomField[]) =>
+  fields.map(({ field_key, label }) => ({ key: `${root}.cf.${field_key}`, label }));
 
 export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps) {
-  const { ownFields } = useEditorContext();
+  const { event, ownFields, recordFields } = useEditorContext();
   function insert(variable: string) {
     const input = document.getElementById(field) as HTMLInputElement | null;
-    if (input) insertText(input, variable, onChange);
+    if (!input) return;
+    insertText(input, variable, onChange);
+    if (variable !== `{{${PAYLOAD_FIELD.key}}}`) return;
+    // The user goes on with the name of the field, which belongs within the braces.
+    const end = (input.selectionEnd ?? 0) - "}}".length;
+    input.setSelectionRange(end, end);
   }
   const section = (heading: string, variables: readonly { key: string; label: string }[]) =>
     variables.map(
@@ -33,7 +43,7 @@ export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps)
         label,
         note: `{{${key}}}`,
         heading: index === 0 ? heading : undefined,
-        apart: index === 0 && heading !== FIRST_HEADING,
+        apart: index === 0 && heading !== CONTEXT,
         // The menu returns the focus to its button first, so insert the variable after that.
         onClick: () => setTimeout(() => insert(`{{${key}}}`)),
       }),
@@ -53,15 +63,11 @@ export function VariableMenu({ field, onChange, priorSteps }: VariableMenuProps)
         </CardAction>
       }
       items={() => [
-        ...section(FIRST_HEADING, [
-          ...TRIGGER_CONTEXT_VARIABLES,
-          { key: "trigger.payload.", label: "trigger.payload.* — custom payload field" },
-        ]),
-        ...section("Trigger entity", TRIGGER_ENTITY_VARIABLES),
-        ...section(
-          "Custom fields of the contact",
-          ownFields.map(({ field_key, label }) => ({ key: `contact.cf.${field_key}`, label })),
+        ...offeredVariables(event).flatMap(({ title, variables }) =>
+          section(title, title === CONTEXT ? [...variables, PAYLOAD_FIELD] : variables),
         ),
+        ...section("Custom fields of the record", customVariables("entity", recordFields)),
+        ...section("Custom fields of the contact", customVariables("contact", ownFields)),
         ...priorSteps().flatMap((step, index) =>
           section(
             `Step ${index + 1} · ${stepLabel(step, index)}`,
