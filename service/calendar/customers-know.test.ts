@@ -85,6 +85,9 @@ interface Turn {
   due: number;
   patch(fields: object, scope?: "future"): Promise<unknown>;
   remove(scope: string): Promise<unknown>;
+  /** Takes back the last deletion. */
+  restore(): Promise<unknown>;
+  readMails(): Promise<unknown>;
   other: string | null;
 }
 
@@ -93,6 +96,15 @@ const ACTIONS: Record<string, (turn: Turn) => Promise<unknown>> = {
   moveLater: ({ due, patch }) =>
     patch({ due_at: new Date(due + DAY_MS + HOUR_MS).toISOString() }, "future"),
   delete: ({ remove }) => remove("occurrence"),
+  async deleteAndUndo({ remove, restore }) {
+    await remove("occurrence");
+    await restore();
+  },
+  async deleteAndRestore({ remove, readMails, restore }) {
+    await remove("occurrence");
+    await readMails();
+    await restore();
+  },
   deleteLater: ({ remove }) => remove("future"),
   give: ({ other, patch }) => patch({ contact_id: other }),
   giveLater: ({ other, patch }) => patch({ contact_id: other }, "future"),
@@ -178,6 +190,13 @@ test.each(Array.from({ length: 12 }, (_, i) => i + 1))(
         patch: (fields, scope) =>
           maya.call("PATCH", `/tasks/${id}${scope ? `?scope=${scope}` : ""}`, fields),
         remove: (scope) => maya.call("DELETE", `/tasks/${id}?scope=${scope}`),
+        restore: () => {
+          const deleted =
+            "SELECT id FROM tasks WHERE deleted_at IS NOT NULL ORDER BY deleted_at DESC";
+          const ids = [maya.account.get<{ id: string }>(deleted)?.id];
+          return maya.call("POST", "/undo", { kind: "tasks", ids });
+        },
+        readMails,
         other: pick([null, ...[ana, ben].filter((contact) => !hasSeries(contact))]),
       });
       await readMails();

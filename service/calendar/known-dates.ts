@@ -51,8 +51,11 @@ export function moveKnownDates(
   }
 }
 
-/** The dates that leave a series: all from a day on, or a single one, with its former start. */
-type LeavingDates = { from: string } | { day: string; start: string };
+/**
+ * The dates that leave a series: all from a day on, or a single one, with its former start. A date that was deleted has no
+ * day any more.
+ */
+type LeavingDates = { from: string } | { day: string | null; start: string };
 
 interface GuestRow extends KnownDates {
   id: string;
@@ -71,15 +74,15 @@ export function passOnGuests(tx: Tx, root: string, id: string, dates: LeavingDat
   );
   for (const { id: bookingId, ...guest } of guests) {
     const known = toldDates(guest);
-    const leaves = ([day]: [string, string]) =>
-      "from" in dates ? day >= dates.from : day === dates.day;
+    const leaves = ([day, start]: [string, string]) =>
+      "from" in dates ? day >= dates.from : dates.day ? day === dates.day : start === dates.start;
     const leaving = known.filter(leaves);
     insert(tx, "bookings", {
       ...guest,
       task_id: id,
       ...("from" in dates
         ? { told_dates: JSON.stringify(Object.fromEntries(leaving)) }
-        : knownAlone(guest, dates.start, known, leaving[0]?.[1])),
+        : knownAlone(guest, leaving[0]?.[1] ?? startBeyond(known, dates))),
     });
     const staying = known.filter((date) => !leaves(date));
     update(tx, "bookings", bookingId, {
@@ -89,17 +92,14 @@ export function passOnGuests(tx: Tx, root: string, id: string, dates: LeavingDat
   }
 }
 
-/** Guests know a date that is further away than all dates in the list, because they know how often the series repeats. */
-function knownAlone(
-  guest: { told: string | null },
-  start: string,
+const knownAlone = ({ told }: { told: string | null }, start: string | null) => ({
+  told: told && start,
+  told_dates: null,
+  told_repeat: null,
+});
+
+/** Guests know a date that is further away than all in the list, because they know how often the series repeats. */
+const startBeyond = (
   known: [string, string][],
-  told?: string,
-) {
-  const isFurther = known.every(([, other]) => other < start);
-  return {
-    told: guest.told && (told ?? (isFurther ? start : null)),
-    told_dates: null,
-    told_repeat: null,
-  };
-}
+  { day, start }: { day: string | null; start: string },
+) => (day && known.every(([, other]) => other < start) ? start : null);

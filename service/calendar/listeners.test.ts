@@ -118,6 +118,24 @@ test("a guest hears of a cancellation before the meeting begins, and before the 
   expect(cancelled()).toHaveLength(2);
 });
 
+test("an email about a deletion waits only as long as the deletion can be undone", async () => {
+  const { maya, book, news, meetings, service } = await shopWithMails();
+  await book("2027-03-04T15:00:00.000Z");
+  await news();
+  const [visit] = meetings();
+  const newsAfter = async (seconds: number) => {
+    await news(0);
+    service.setTime(seconds * 1_000);
+    return news(0);
+  };
+  await maya.call("DELETE", `/tasks/${visit?.id}`);
+  expect(await newsAfter(7)).toEqual([]);
+  await maya.call("POST", "/undo", { kind: "tasks", ids: [visit?.id] });
+  expect(await newsAfter(300)).toEqual([]);
+  await maya.call("DELETE", `/tasks/${visit?.id}`);
+  expect(await newsAfter(9)).toEqual(["Cancelled: Site visit"]);
+});
+
 test.each([
   ["a meeting", {}, "03-05", "03-07"],
   ["the next date", { recurrence: "weekly" }, "02-26", "02-28"],

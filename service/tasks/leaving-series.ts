@@ -32,6 +32,14 @@ export function leaveSeries(tx: Tx, root: string, dates: TaskRow[], rest: Series
   }
 }
 
+/** The series of a restored date goes on without it, or was deleted. So the date comes back as a plain task. */
+export function leaveFormerSeries(tx: Tx, { id, series_date, due_at, ...task }: TaskRow): void {
+  const { recurrence_root: root } = task;
+  if (!root || (series_date && loadSeries(tx, root).length > 0)) return;
+  update(tx, "tasks", id, WITHOUT_SERIES);
+  if (id !== root && due_at) passOnGuests(tx, root, id, { day: null, start: due_at });
+}
+
 /**
  * A series has the same guest at all dates. So if another contact, or none, comes to a date, this date becomes an
  * appointment of its own. With the scope "future", it begins a series of its own. Returns the ids of other tasks that

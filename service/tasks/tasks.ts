@@ -11,6 +11,7 @@ import { accountZone } from "../core/settings/zone.ts";
 import { insert, type Tx, update } from "../core/store/account.ts";
 import { recordChange } from "../core/store/change.ts";
 import { storeNextDate } from "./dates.ts";
+import { leaveFormerSeries } from "./leaving-series.ts";
 import { changeRepeat, startSeries } from "./repeat.ts";
 import { loadTask, searchText, type TaskRow, taskById, taskKind } from "./rows.ts";
 
@@ -88,8 +89,10 @@ function recordCompletion(tx: Tx, task: TaskRow): void {
 }
 
 /** Tells guests and outside calendars that a deleted task is back. */
-export const onTaskRestored = (tx: Tx, id: string): void =>
+export function onTaskRestored(tx: Tx, id: string): void {
+  leaveFormerSeries(tx, taskById(tx, id));
   recordTask(tx, taskById(tx, id), "updated", false);
+}
 
 function recordTask(
   tx: Tx,
