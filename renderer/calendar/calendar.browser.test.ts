@@ -286,8 +286,11 @@ test("an entry that begins at a time also ends at one, even on a later day or at
   ]);
   const ends = page.getByLabel("Ends");
   for (const [typed, shown, end] of [
-    ["Mar 12", "Mar 12, 2027 · 5:00 PM", "2027-03-12T17:00"],
+    ["4:30 pm", "Mar 10, 2027 · 4:30 PM", "2027-03-10T16:30"],
+    ["Mar 12", "Mar 12, 2027 · 4:30 PM", "2027-03-12T16:30"],
     ["Mar 11 12am", "Mar 11, 2027 · 12:00 AM", "2027-03-11T00:00"],
+    ["Mar 10 5pm", "Mar 10, 2027 · 5:00 PM", "2027-03-10T17:00"],
+    ["2 am", "Mar 11, 2027 · 2:00 AM", "2027-03-11T02:00"],
   ] as const) {
     await chip("Course").first().click();
     await ends.fill(typed);

@@ -378,7 +378,7 @@ test("a message can only be scheduled for the future", async () => {
   expect(await plan("2020-01-02 9am")).toBe("2020-01-02 9am");
   expect(await send.isEnabled()).toBe(false);
   expect(await plan("2999-01-02 9am")).toMatch(/Jan 2, 2999/);
-  expect(await plan("2020-01-02 9am")).toMatch(/Jan 2, 2999/);
+  expect(await plan("2020-01-02 9am")).toBe("2020-01-02 9am");
 });
 
 test("earlier messages of a long conversation can be loaded by pressing Enter repeatedly", async () => {

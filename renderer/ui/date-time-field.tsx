@@ -1,5 +1,5 @@
 /** Date fields: the user types a date, or picks it in a calendar. */
-import { format, parse, startOfDay } from "date-fns";
+import { addDays, format, parse, startOfDay } from "date-fns";
 import { Calendar } from "lucide-react";
 import { Popover } from "radix-ui";
 import {
@@ -17,7 +17,8 @@ import { isWholeDay } from "./dates.ts";
 import { useHeldForm } from "./held-form.tsx";
 import { TextInput } from "./input.tsx";
 import { FLOAT_CLASS } from "./menu.tsx";
-import { readTypedDate } from "./typed-date.ts";
+import { isSaveKey } from "./shortcut.ts";
+import { readTypedDate, writeDate } from "./typed-date.ts";
 
 interface FieldProps {
   disabled?: boolean;
@@ -61,6 +62,8 @@ interface DateTimeFieldProps extends FieldProps {
   needsTime?: boolean;
   /** The earliest time that can be chosen. */
   min?: Date;
+  /** The start, if this is an end. If somebody types only "2 am" after a start at 2 PM, that is the next day. */
+  start?: string | null;
   /**
    * Reports whether the field holds text that is no date. Don't treat that as empty: a message planned for later would
    * be sent at once.
@@ -69,12 +72,13 @@ interface DateTimeFieldProps extends FieldProps {
 }
 
 /** A day with an optional time. */
-export function DateTimeField({ value, onChange, ...field }: DateTimeFieldProps) {
+export function DateTimeField({ value, onChange, start, ...field }: DateTimeFieldProps) {
   const date = value ? new Date(value) : null;
   return (
     <PickerField
       {...field}
       value={date && !Number.isNaN(date.getTime()) ? date : null}
+      start={start ? new Date(start) : undefined}
       onChange={(next) => onChange(next?.toISOString() ?? null)}
     />
   );
@@ -88,12 +92,13 @@ interface PickerFieldProps extends FieldProps {
   needsTime?: boolean;
   min?: Date | null;
   max?: Date | null;
+  start?: Date | null;
   onUnclear?: (isInvalid: boolean) => void;
 }
 
 function PickerField(props: PickerFieldProps) {
-  const { value, onChange, onUnclear, required, dateOnly, needsTime, min, max, ...others } = props;
-  const { className, ...input } = others;
+  const { value, onChange, onUnclear, required, dateOnly, needsTime, ...others } = props;
+  const { min, max, start = min, className, ...input } = others;
   const [open, setOpen] = useState(false);
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
@@ -101,11 +106,12 @@ function PickerField(props: PickerFieldProps) {
   const [showsError, setShowsError] = useState(false);
   const panel = useRef<HTMLDivElement>(null);
 
-  const parsed = typed ? readTypedDate(typed) : null;
+  const parsed = typed ? readTypedDate(typed, { hasDay: !dateOnly && value !== null }) : null;
   // If only a day was typed, keep the former time.
   const defaultTime = needsTime ? (value ? timeOf(value) : "09:00") : null;
   const time = dateOnly ? null : (parsed?.time ?? defaultTime);
-  const parsedValue = parsed && atTime(parsed.day, time);
+  const parsedDay = parsed?.day ?? (time && parsed?.time ? dayForTime(time, value, start) : null);
+  const parsedValue = parsedDay && atTime(parsedDay, time);
   const isAllowed =
     parsedValue &&
     !(min && parsedValue < min) &&
@@ -133,6 +139,17 @@ function PickerField(props: PickerFieldProps) {
     if (typed !== null && canApply) onChange(parsedValue);
     setTyped(null);
   }
+  /** Text that can't be used stays in the field, so that the user notices and can correct it. */
+  function leave() {
+    if (isInvalid) setShowsError(true);
+    else apply();
+  }
+  const latestLeave = useRef(leave);
+  latestLeave.current = leave;
+  // Another field may set the date, as the payment terms of an invoice do. It replaces the text that was left here.
+  useEffect(() => {
+    if (showsError) setTyped(null);
+  }, [value?.getTime()]);
   function close() {
     setTyped(null);
     setOpen(false);
@@ -140,17 +157,20 @@ function PickerField(props: PickerFieldProps) {
   function onBlur({ relatedTarget }: FocusEvent) {
     // The user can still change the date in the calendar.
     if (panel.current?.contains(relatedTarget)) return;
-    const isSending = isSubmitButton(relatedTarget, field.current);
-    // Keep invalid text if there is no former date to show: the text would vanish unnoticed.
-    if (isInvalid && (!value || isSending)) setShowsError(true);
-    else if (!isSending) apply();
+    if (isInvalid || !isSubmitButton(relatedTarget, field.current)) leave();
   }
   // Take the date on submit, not on blur: the form's height could change then, and the click would miss its button.
   useEffect(() => {
-    const form = typed !== null && canApply ? field.current?.form : null;
-    const applyOnSubmit = () => flushSync(apply);
-    form?.addEventListener("submit", applyOnSubmit);
-    return () => form?.removeEventListener("submit", applyOnSubmit);
+    const input = typed !== null && canApply ? field.current : null;
+    const form = input?.form;
+    const applyNow = () => flushSync(apply);
+    const applyOnSaveKey = (event: globalThis.KeyboardEvent) => isSaveKey(event) && applyNow();
+    form?.addEventListener("submit", applyNow);
+    input?.addEventListener("keydown", applyOnSaveKey);
+    return () => {
+      form?.removeEventListener("submit", applyNow);
+      input?.removeEventListener("keydown", applyOnSaveKey);
+    };
   });
   function onKeyDown(event: KeyboardEvent) {
     if (event.key === "ArrowDown") {
@@ -181,7 +201,7 @@ function PickerField(props: PickerFieldProps) {
           aria-haspopup="dialog"
           aria-expanded={open}
           autoComplete="off"
-          value={typed ?? (value ? pickedDateLabel(value, needsTime) : "")}
+          value={typed ?? (value ? writeDate(value, needsTime || !isWholeDay(value)) : "")}
           aria-invalid={input["aria-invalid"] || (showsError && typed !== null) || undefined}
           onChange={({ target }) => {
             setTyped(target.value);
@@ -217,7 +237,7 @@ function PickerField(props: PickerFieldProps) {
             event.preventDefault();
             const focused = document.activeElement;
             if (focused === field.current || isSubmitButton(focused, field.current)) return;
-            if (!showsError) setTyped(null);
+            latestLeave.current();
             if (focused === document.body) field.current?.focus();
           }}
           onEscapeKeyDown={() => setTyped(null)}
@@ -284,13 +304,8 @@ const dayOf = (key: string | undefined): Date | null => {
   return day && !Number.isNaN(day.getTime()) ? day : null;
 };
 
-/** "May 14, 2026 · 1:30 PM", or only the day if that is what local midnight means here. */
-function pickedDateLabel(date: Date, needsTime = false): string {
-  const day = date.toLocaleDateString(undefined, {
-    month: "short",
-    day: "numeric",
-    year: "numeric",
-  });
-  if (isWholeDay(date) && !needsTime) return day;
-  return `${day} · ${date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" })}`;
+/** Returns the field's own day for a time that was typed alone, or the next one if that is before the start. */
+function dayForTime(time: string, value: Date | null, start: Date | null | undefined): Date {
+  const day = startOfDay(value ?? start ?? new Date());
+  return start && atTime(day, time) < start ? addDays(day, 1) : day;
 }

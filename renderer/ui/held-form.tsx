@@ -1,23 +1,40 @@
-/** Blocks submitting a form whose field holds text that would be lost, such as a name not chosen from the list yet. */
+/**
+ * Blocks saving while a field holds text that would be lost, such as a name not chosen from the list yet. Forms are
+ * blocked by themselves. Other pages call `holdUnclearText` before they save.
+ */
 import { useEffect, useRef, useState } from "react";
+
+const holds = new Set<() => void>();
+
+/** Focuses the first field with such text. Returns false if there is none. */
+export function holdUnclearText(): boolean {
+  const [hold] = holds;
+  hold?.();
+  return hold !== undefined;
+}
 
 /** `input` is the field's `ref`. Show `HeldNote` while `isHeld`. */
 export function useHeldForm(unchosen: string, onHeld: () => void) {
   const input = useRef<HTMLInputElement>(null);
   const [isHeld, setHeld] = useState(false);
   useEffect(() => {
+    if (!unchosen) return;
     const form = input.current?.form;
-    if (!unchosen || !form) return;
-    function hold(event: Event) {
-      event.preventDefault();
-      event.stopPropagation();
+    function hold() {
       setHeld(true);
       input.current?.focus();
       onHeld();
     }
-    form.addEventListener("submit", hold);
+    function holdForm(event: Event) {
+      event.preventDefault();
+      event.stopPropagation();
+      hold();
+    }
+    holds.add(hold);
+    form?.addEventListener("submit", holdForm);
     return () => {
-      form.removeEventListener("submit", hold);
+      holds.delete(hold);
+      form?.removeEventListener("submit", holdForm);
       setHeld(false);
     };
   }, [unchosen]);

@@ -236,14 +236,16 @@ test("a day is typed, or chosen by the arrow keys, and pressing it again keeps i
   const picker = page.getByRole("dialog", { name: "Pick a date" });
   const shown = () => field.inputValue();
   for (const [typed, expected] of [
-    ["5/4", "May 4, 2026"],
-    ["next year", "May 4, 2026"],
-    ["2026-05-15", "May 4, 2026"],
+    ["Mon 4 May", "May 4, 2026"],
+    // Nothing that can't be used is silently replaced by the former date.
+    ["next year", "next year"],
+    ["2026-05-15", "2026-05-15"],
     ["", "May 4, 2026"],
   ] as const) {
     await field.fill(typed);
-    await field.blur();
+    await field.press("Tab");
     expect(await shown()).toBe(expected);
+    expect(await field.getAttribute("aria-invalid")).toBe(typed === expected ? "true" : null);
   }
   await field.press("ArrowDown");
   await expect.poll(focused).toBe("4");
@@ -263,6 +265,12 @@ test("a day is typed, or chosen by the arrow keys, and pressing it again keeps i
   await page.keyboard.type("May 3");
   await picker.getByRole("button", { name: "Apply" }).click();
   await expect.poll(shown).toBe("May 3, 2026");
+  // Somebody looks at the calendar, and goes on elsewhere without choosing a day there.
+  await field.click();
+  await page.keyboard.type("May 6");
+  await picker.getByRole("button", { name: "Go to the Next Month" }).click();
+  await shelf("Pickers").getByRole("heading").first().click();
+  await expect.poll(shown).toBe("May 6, 2026");
 });
 
 test("a crashed screen says so, leaves the others alone and can be drawn again", async () => {

@@ -6,6 +6,7 @@ import { useRetry } from "../../records/page-states.tsx";
 import { joinLabels } from "../../records/partial-load.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { FormField } from "../../ui/form.tsx";
+import { holdUnclearText } from "../../ui/held-form.tsx";
 import { TextArea } from "../../ui/input.tsx";
 import { Band, PageHeader } from "../../ui/page.tsx";
 import { isSaveKey } from "../../ui/shortcut.ts";
@@ -30,7 +31,7 @@ export function Editor({ kind, name, setup, onRetry }: EditorProps) {
   const page = useRef<HTMLDivElement>(null);
 
   async function save(andIssue: boolean) {
-    if (isSaving || (await editor.save(andIssue))) return;
+    if (isSaving || holdUnclearText() || (await editor.save(andIssue))) return;
     page.current?.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus();
   }
   function saveByKey(event: KeyboardEvent) {

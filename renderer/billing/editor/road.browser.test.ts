@@ -81,10 +81,19 @@ test("an invoice can be written by keyboard, survives a crash, keeps a colleague
   // Names the earliest work, because that is the first line.
   await page.getByText('Set a price on "Measuring" — it came from time').waitFor();
   await page.getByRole("combobox", { name: "Currency" }).fill("cad");
+  // A typed date that can't be read isn't replaced by the former one, also if it is saved at once.
+  const due = page.getByRole("combobox", { name: "Due date" });
+  await due.fill("31st Decmber");
+  await page.keyboard.press("Control+s");
+  await page.getByRole("dialog", { name: "Pick a date" }).waitFor();
+  await due.fill("31st of December 2027");
   await page.keyboard.press("Control+s");
   await page.waitForURL(/invoices\/(?!new)[^/]+$/);
 
   const id = page.url().split("/").at(-1);
+  expect(await page.evaluate(`api.invoices.get("${id}")`)).toMatchObject({
+    due_date: "2027-12-31",
+  });
   await goTo(page, `/invoices/${id}/edit`);
   await page.getByLabel("Notes to the customer").fill("Mine");
   await page.evaluate(`(async () => {

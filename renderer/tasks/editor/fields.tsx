@@ -86,6 +86,7 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
             value={values.end}
             onChange={(end) => set({ end })}
             disabled={!due}
+            start={due}
             // If the start has a time, the end needs one, too. A day alone would mean its midnight.
             needsTime={due !== null && !isWholeDay(due)}
             placeholder={!due ? "—" : isWholeDay(due) ? "The same day" : "1 hour after start"}

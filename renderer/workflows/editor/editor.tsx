@@ -11,6 +11,7 @@ import { Checkbox } from "../../ui/choice.tsx";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { FormField, FormNotice } from "../../ui/form.tsx";
+import { holdUnclearText } from "../../ui/held-form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import { WorkflowsHeader } from "../header.tsx";
@@ -50,6 +51,7 @@ export function WorkflowEditor({ name, start, stored }: WorkflowEditorProps) {
   const canSave = !isSaving && draft.name.trim() !== "" && draft.steps.length > 0;
 
   async function save() {
+    if (holdUnclearText()) return;
     const fault = faultOf(draft);
     if (fault) return void toast.error(fault);
     setSaving(true);
