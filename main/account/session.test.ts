@@ -6,10 +6,10 @@ import {
   clearSessionToken,
   loadKnownComputer,
   loadSessionToken,
-  openSession,
   resolveUserId,
   saveKnownComputer,
   saveSessionToken,
+  setSessionFolder,
 } from "./session.ts";
 
 const credentials = {
@@ -32,20 +32,20 @@ function token(claims: object): string {
 }
 
 test("the service still knows the computer after signing out, if the computer has a credential store", () => {
-  openSession(folder, credentials);
+  setSessionFolder(folder, credentials);
   expect(loadKnownComputer()).toBeUndefined();
   saveKnownComputer("abc");
   clearSessionToken();
-  openSession(folder, credentials);
+  setSessionFolder(folder, credentials);
   expect(loadKnownComputer()).toBe("abc");
-  openSession(folder, locked);
+  setSessionFolder(folder, locked);
   expect(loadKnownComputer()).toBeUndefined();
 });
 
 test("a session is stored encrypted, and only its owner can read the file", () => {
-  openSession(folder, credentials);
+  setSessionFolder(folder, credentials);
   saveSessionToken("abc");
-  openSession(folder, credentials);
+  setSessionFolder(folder, credentials);
   expect(loadSessionToken()).toBe("abc");
   expect(readFileSync(inFolder("session-v2.enc"), "utf8")).not.toContain("abc");
   if (process.platform !== "win32") {
@@ -58,42 +58,42 @@ test("a session is stored encrypted, and only its owner can read the file", () =
 });
 
 test("without a credential store, the session isn't stored and ends with the program", () => {
-  openSession(folder, locked);
+  setSessionFolder(folder, locked);
   saveSessionToken("abc");
   expect(loadSessionToken()).toBe("abc");
-  openSession(folder, locked);
+  setSessionFolder(folder, locked);
   expect(loadSessionToken()).toBeNull();
 });
 
 test("a token that an older version stored in plain text still works, and is encrypted when possible", () => {
   const plain = inFolder("session-v2.tok");
   writeFileSync(plain, " abc\n");
-  openSession(folder, locked);
+  setSessionFolder(folder, locked);
   expect(loadSessionToken()).toBe("abc");
   expect(existsSync(plain)).toBe(true);
 
-  openSession(folder, credentials);
+  setSessionFolder(folder, credentials);
   expect(loadSessionToken()).toBe("abc");
   expect(existsSync(plain)).toBe(false);
   expect(readFileSync(inFolder("session-v2.enc"), "utf8")).toContain("cba");
 });
 
 test("a session is used only for its own service", () => {
-  openSession(folder, credentials);
+  setSessionFolder(folder, credentials);
   saveSessionToken("abc");
   for (const [address, token] of [
     ["https://crm.shop.test/", null],
     ["", "abc"],
   ] as const) {
     vi.stubEnv("HV_WORKER_API_URL", address);
-    openSession(folder, credentials);
+    setSessionFolder(folder, credentials);
     expect(loadSessionToken()).toBe(token);
   }
   vi.unstubAllEnvs();
 });
 
 test("errors while storing or reading the token don't stop the program", () => {
-  openSession(folder, {
+  setSessionFolder(folder, {
     ...credentials,
     encrypt: () => {
       throw new Error("locked");
@@ -104,7 +104,7 @@ test("errors while storing or reading the token don't stop the program", () => {
 
   writeFileSync(inFolder("session-v2.enc"), "cba");
   let failing = true;
-  openSession(folder, {
+  setSessionFolder(folder, {
     ...credentials,
     decrypt: (bytes) => {
       if (failing) throw new Error("not yours");
@@ -124,7 +124,7 @@ test.each([
   ["h.?.s", "JWT missing user_id claim"],
   ["", "No active session — cannot resolve current user"],
 ])("%s belongs to %s", async (given, result) => {
-  openSession(folder, locked);
+  setSessionFolder(folder, locked);
   saveSessionToken(given);
   expect(await resolveUserId().catch((error) => error.message)).toBe(result);
 });

@@ -28,16 +28,18 @@ let sessionFolder: SessionFolder | undefined;
 /** Undefined until the file was read, null if there is no session. */
 let cachedToken: string | null | undefined;
 let user: { token: string; id: string } | undefined;
-const sessionAtStart = new AsyncLocalStorage<{ token: string | null }>();
+/** The session of a function that runs in `runInCurrentSession`. It changes only if the function itself signs in or out. */
+const ownSession = new AsyncLocalStorage<{ token: string | null }>();
 
-export function openSession(folder: string, credentials: Credentials): void {
+/** Call this once, before anything reads the session. */
+export function setSessionFolder(folder: string, credentials: Credentials): void {
   sessionFolder = { folder, credentials };
   cachedToken = undefined;
 }
 
 /** Keeps the present session until the function has finished, even if another user signs in meanwhile. */
 export function runInCurrentSession<T>(run: () => T): T {
-  return sessionAtStart.run({ token: loadSessionToken() }, run);
+  return ownSession.run({ token: loadSessionToken() }, run);
 }
 
 function isSecureStoreAvailable(): boolean {
@@ -46,7 +48,7 @@ function isSecureStoreAvailable(): boolean {
 
 export function saveSessionToken(token: string): void {
   cachedToken = token;
-  const current = sessionAtStart.getStore();
+  const current = ownSession.getStore();
   if (current) current.token = token;
   if (!sessionFolder || !isSecureStoreAvailable()) {
     console.warn("[auth] secure credential store unavailable — session kept in memory only");
@@ -71,7 +73,7 @@ function writeEncrypted({ folder, credentials }: SessionFolder, name: string, te
 }
 
 export function loadSessionToken(): string | null {
-  const current = sessionAtStart.getStore();
+  const current = ownSession.getStore();
   return current ? current.token : storedToken();
 }
 
@@ -106,7 +108,7 @@ export function endSession(token: string): void {
 
 export function clearSessionToken(): void {
   cachedToken = null;
-  const current = sessionAtStart.getStore();
+  const current = ownSession.getStore();
   if (current) current.token = null;
   remove(SESSION_TOKEN_FILE);
   remove(SESSION_TOKEN_ENC_FILE);

@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { onTestFinished, vi } from "vitest";
 import { REQUEST_ID_HEADER } from "../../domain/repeated.ts";
-import { openSession, saveSessionToken } from "./session.ts";
+import { saveSessionToken, setSessionFolder } from "./session.ts";
 
 export interface Received {
   method: string;
@@ -57,6 +57,6 @@ export function signInAs(userId: string): string {
 }
 
 export function signInWithToken(token: string): void {
-  openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
+  setSessionFolder("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
   saveSessionToken(token);
 }

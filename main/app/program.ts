@@ -12,7 +12,7 @@ import { LATE_SCRIPT } from "../../shell/page-script.ts";
 import type { AppWindow, Shell } from "../../shell/shell.ts";
 import { requestService } from "../account/request.ts";
 import { startAccountService, stopAccountService } from "../account/service-process.ts";
-import { openSession } from "../account/session.ts";
+import { setSessionFolder } from "../account/session.ts";
 import { connectPage, createEndpoint, serve } from "../ipc/endpoint.ts";
 import { initDb, openDataFolder } from "../store/db.ts";
 import { contentPolicy } from "./content-policy.ts";
@@ -125,7 +125,7 @@ export async function startProgram(options: ProgramOptions): Promise<Program> {
 
   try {
     if (failure === undefined) initDb(folder, diagnostics);
-    openSession(folder, shell.credentials);
+    setSessionFolder(folder, shell.credentials);
     const { registerAllHandlers } = await import("../ipc/index.ts");
     registerAllHandlers(endpoint, shell);
     serve(endpoint, notify, {

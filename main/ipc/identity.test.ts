@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { loadSessionToken, openSession } from "../account/session.ts";
+import { loadSessionToken, setSessionFolder } from "../account/session.ts";
 import { registerDealsHandlers } from "./deals.ts";
 import { registerIdentityHandlers } from "./identity.ts";
 import { registerOnboardingHandlers } from "./onboarding.ts";
@@ -24,7 +24,7 @@ async function newComputer() {
   );
   const folder = mkdtempSync(join(tmpdir(), "halvery-auth-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const restart = () => openSession(folder, credentials);
+  const restart = () => setSessionFolder(folder, credentials);
   restart();
   return { ...desktop, folder, restart };
 }

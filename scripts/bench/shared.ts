@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { collectPieces } from "../../bridge/json-text.ts";
 import { signIn } from "../../main/account/auth-service.ts";
-import { openSession, saveSessionToken } from "../../main/account/session.ts";
+import { saveSessionToken, setSessionFolder } from "../../main/account/session.ts";
 import { workerApi } from "../../main/account/worker-api.ts";
 import { listContacts } from "../../main/ipc/contacts/list.ts";
 import type { Figure } from "../bench.ts";
@@ -53,7 +53,7 @@ async function ended(child: ChildProcess): Promise<void> {
 }
 
 function keepNothing(): void {
-  openSession("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
+  setSessionFolder("", { available: false, encrypt: () => new Uint8Array(), decrypt: () => "" });
 }
 
 /** Each desktop loads its list again and again. */

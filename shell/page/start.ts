@@ -84,6 +84,7 @@ export function startPage(setting: PageSetting, showMenu: ShowMenu): void {
         const text = args
           .map((arg) => (arg instanceof Error ? arg.message : String(arg)))
           .join(" ");
+        // 31000 is the general error code of Twilio's voice client.
         if (/^\[voice\]|Twilio|31000/.test(text)) send({ log: text });
       };
     }

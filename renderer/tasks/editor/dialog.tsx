@@ -23,6 +23,7 @@ import {
   type TaskValues,
   taskValues,
   withEnd,
+  withNewer,
 } from "./values.ts";
 
 interface TaskEditorDialogProps {
@@ -108,6 +109,7 @@ function OpenDialog(props: OpenProps) {
     () => loadLinks(props),
     (links) => links,
   );
+  /** What the user has entered, and the task as the user last saw it stored. */
   const { values, origin } = form;
   const [chosenScope, setScope] = useState<ChangeScope>("this");
   const [saving, setSaving] = useState(false);
@@ -138,16 +140,13 @@ function OpenDialog(props: OpenProps) {
       onSaved(saved);
       onClose();
     } catch (failure) {
-      const present = changedMeanwhile<TaskBefore>(failure);
-      if (present) {
-        setTheirs(present);
-        const { due_at: due = origin.due, contact_id, company_id, ...written } = present;
-        const words = Object.entries(written).map(([name, text]) => [name, text ?? ""]);
-        const contact = contact_id === undefined ? origin.contact : linkTo(contact_id);
-        const company = company_id === undefined ? origin.company : linkTo(company_id);
-        form.setOrigin({ ...origin, ...Object.fromEntries(words), due, contact, company });
+      const newer = changedMeanwhile<TaskBefore>(failure);
+      if (newer) {
+        setTheirs(newer);
+        const stored = withNewer(origin, newer);
+        form.setOrigin(stored);
         // Text fields and the start show a note of their own, but links don't.
-        if (contact !== origin.contact || company !== origin.company) {
+        if (stored.contact !== origin.contact || stored.company !== origin.company) {
           toast.error("Somebody else has linked this to others. Save again to keep yours.");
         }
         return;

@@ -4,6 +4,7 @@ import { addDays, differenceInCalendarDays, isAfter } from "date-fns";
 import type { Task, TaskBefore, TaskFields, TaskKind } from "../../../domain/api/tasks.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import type { RepeatPreset } from "../../../domain/recurrence.ts";
+import { linkTo } from "../../records/picks.ts";
 import type { PickedRecord } from "../../records/record-picker.tsx";
 import { isWholeDay } from "../../ui/dates.ts";
 import { addClockTime, clockDuration, isAllDayTask, lastDayOf, localDateKey } from "../times.ts";
@@ -136,6 +137,19 @@ export function formerFields(
   const links = { contact_id: contact?.id ?? null, company_id: company?.id ?? null };
   const oldValues = Object.entries({ title, notes, location, due_at: due, ...links });
   return Object.fromEntries(oldValues.filter(([name]) => name in changes));
+}
+
+/** Adds to the stored task what somebody else has changed since. */
+export function withNewer(origin: TaskValues, newer: TaskBefore): TaskValues {
+  const { due_at: due = origin.due, contact_id, company_id, ...texts } = newer;
+  const words = Object.entries(texts).map(([name, text]) => [name, text ?? ""]);
+  return {
+    ...origin,
+    ...Object.fromEntries(words),
+    due,
+    contact: contact_id === undefined ? origin.contact : linkTo(contact_id),
+    company: company_id === undefined ? origin.company : linkTo(company_id),
+  };
 }
 
 /** A series goes on if one of its dates loses its day. So without a date, the repeat rule stays unchanged. */

@@ -3,7 +3,6 @@ import type { Hono } from "hono";
 import { z } from "zod";
 import type { App } from "../../core/area.ts";
 import { bodyLimit, contentType, fileContent, isPicture } from "../../core/files/content.ts";
-import { assertRoom } from "../../core/files/record-files.ts";
 import { fileStream, readFile, storeFile } from "../../core/files/store.ts";
 import { accountById } from "../../core/guests/private-links.ts";
 import { readBody, text } from "../../core/http/read.ts";
@@ -32,11 +31,10 @@ export function imageRoutes(app: App): void {
       throw refuse("INVALID_BODY", "This is no picture that can be shown. Use a PNG or JPG.");
     }
     const { account } = c.var;
-    const id = await storeFile(account, content, (tx, file) => {
-      const size_bytes = content.length;
-      assertRoom(tx, size_bytes);
-      return insert(tx, "shop_images", { content_type, size_bytes, file });
-    });
+    const size_bytes = content.length;
+    const id = await storeFile(account, content, (tx, file) =>
+      insert(tx, "shop_images", { content_type, size_bytes, file }),
+    );
     return c.json({ url: imageAddress(account.id, id) }, 201);
   });
 }

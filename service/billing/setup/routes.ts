@@ -7,6 +7,7 @@ import type {
   SavedItemsReply,
 } from "../../../domain/api/billing/saved.ts";
 import type {
+  InvoiceSettingsPatch,
   InvoiceSettingsReply,
   PaymentReminderSettings,
   TaxNumbersReply,
@@ -66,7 +67,7 @@ const settingsPatch = z.object({
   number_padding: z.int().min(0).max(12, "are more than 12 digits").optional(),
   next_number: z.int().min(1, "is below 1").max(1e12, "is too much").optional(),
   currencies: z.record(currency, z.union([emptyText, exchangeRate])).optional(),
-});
+} satisfies Record<keyof InvoiceSettingsPatch, z.ZodType>);
 
 export function settingsRoutes(app: App, service: Service): void {
   app.get("/invoice-settings", (c) => c.json(settingsReply(c.var.account)));
