@@ -151,9 +151,10 @@ export function isInitialOf(short: string, long: string): boolean {
 }
 
 const lettersIn = (text: string | null | undefined) => foldText(text).replace(/[^\p{L}]/gu, "");
+/** Keeps digits, because some lists call people "Customer 1001". */
 const wordsIn = (text: string | null) =>
   foldText(text)
-    .replace(/[^\p{L}]+/gu, " ")
+    .replace(/[^\p{L}\p{N}]+/gu, " ")
     .trim();
 
 const eitherBegins = (a: string, b: string) => a.startsWith(b) || b.startsWith(a);
@@ -163,7 +164,7 @@ export function namePartsOf(
   email: string | null,
   { first_name, last_name }: Pick<ImportContactRow, "first_name" | "last_name">,
 ): NameParts {
-  const last = lettersIn(last_name);
+  const last = wordsIn(last_name).replaceAll(" ", "");
   const isStandIn = !last && lettersIn(email?.replace(/@.*/, "")) === lettersIn(first_name);
   return { first: isStandIn ? "" : wordsIn(first_name), last };
 }

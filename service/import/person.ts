@@ -48,7 +48,8 @@ export function findPerson(
       person.phones.length > 0 ? findByNumber(db, person) : findByStreet(person),
     );
   }
-  const stored = contactsWithEmail(db, email);
+  // Thousands of contacts may have such an address, so they aren't read for each row.
+  const stored = isPlaceholderAddress(family.names) ? [] : contactsWithEmail(db, email);
   const isPlaceholder = isPlaceholderFor(email, stored, family.names);
   if (isPlaceholder && named.length === 0) {
     const numbered = latest.filter(({ phones }) => phones.length > 0);
