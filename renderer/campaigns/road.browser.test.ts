@@ -31,6 +31,9 @@ test("a campaign is sent as the page shows it, can be followed there, and resent
   await page.getByLabel("Subject line").fill("Summer hours");
   await button("Send").press("Enter");
   await button("Send now").press("Enter");
+  await page
+    .getByText("3 contacts get it now. People who match the audience later don't get it")
+    .waitFor();
   await answer("Send now");
   await page.getByText("Queued 3 recipients.").waitFor();
   await page.getByText("3 in all").waitFor();

@@ -12,6 +12,7 @@ import { SendLater, timeInWords } from "./later.tsx";
 import { TrialWarning } from "./trial-warning.tsx";
 import { unfinishedParts } from "./unfinished-parts.ts";
 import { useAction } from "./use-action.ts";
+import { whoGetsIt } from "./who-gets-it.ts";
 
 export function SendPart({ sender }: { sender: ResendStatus | null }) {
   const { campaign } = useEditor();
@@ -106,6 +107,7 @@ function SendActions({ sender }: { sender: ResendStatus | null }) {
       title: `Send "${name}" now?`,
       body: [
         "This will dispatch the campaign to your audience immediately. Make sure your content is final — you can't unsend.",
+        await whoGetsIt(campaign, draft),
         ...unfinishedParts(draft, campaign.channel),
       ].join("\n\n"),
       confirmLabel: "Send now",
