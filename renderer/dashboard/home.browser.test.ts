@@ -217,6 +217,21 @@ test("if texts can't be received, Home says so, and doesn't claim that every tex
   await page.getByRole("heading", { name: "Phone numbers" }).first().waitFor();
 });
 
+test("what has stopped leads to the page that mends it, and a long list is folded", async () => {
+  const stopped = ["A", "B", "C", "D", "E"].map((name) => ({
+    what: `The workflow “${name}” is paused`,
+    why: "It failed.",
+    section: "workflows",
+    page: { path: `/workflows?history=${name}`, label: `Mend ${name}` },
+  }));
+  const page = await open({ figures: () => ({ ...NO_FIGURES, stopped }) });
+  await page.getByRole("link", { name: "Mend C" }).waitFor();
+  expect(await page.getByRole("link", { name: "Mend D" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Show 2 more" }).click();
+  await page.getByRole("link", { name: "Mend E" }).click();
+  await expect.poll(() => page.url()).toContain("#/workflows?history=E");
+});
+
 test("completing one date of a repeating task stores it, and the user can undo it", async () => {
   const toggled: string[] = [];
   const date = {

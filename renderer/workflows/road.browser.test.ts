@@ -28,6 +28,13 @@ test("users can write a workflow, reorder its steps by keyboard, see what is mis
   await page.getByRole("menuitem", { name: /^First name/ }).click();
   await page.keyboard.type(" back");
   await expect.poll(() => title.inputValue()).toBe("Call {{first_name}} back");
+  const details = page.getByLabel("Description (optional)").last();
+  await steps.nth(1).getByRole("button", { name: "Variable" }).last().click();
+  await page.getByRole("menuitem", { name: /custom payload field/ }).click();
+  // The name of the field belongs within the braces.
+  await expect.poll(() => details.inputValue()).toBe("{{trigger.payload.}}");
+  await page.keyboard.type("source");
+  await expect.poll(() => details.inputValue()).toBe("{{trigger.payload.source}}");
   const { hash } = new URL(page.url());
   await page.reload();
   await goTo(hash);
