@@ -91,6 +91,11 @@ export const imports = group("import", {
   }),
   /** What `undo` can take back, newest first. */
   batches: forward<() => Batch[]>("GET /batches", "batches"),
+  /** Returns sentences about later work that `undo` would delete. */
+  undoWarnings: forward<(batchId: string) => string[]>(
+    "GET /batches/:id/consequences",
+    "consequences",
+  ),
   /**
    * Deletes what the import created, and restores what nobody has changed since. Returns how many records stay because
    * a later import contains them, too.

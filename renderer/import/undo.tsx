@@ -10,9 +10,14 @@ import { useLoad } from "../ui/use-load.ts";
 
 /** Returns whether the import was undone. */
 export async function undoImport(id: string, name?: string): Promise<boolean> {
+  // Without an answer from the service, the question is asked without its warnings.
+  const warnings = await apiClient.import.undoWarnings(id).catch(() => []);
   const isSure = await confirm({
     title: name ? `Undo "${name}"?` : "Undo this import?",
-    body: "What it changed is put back where nobody has changed it since. What it brought is deleted, and can be restored from Settings → Recently deleted for 30 days. What a later import has, too, stays.",
+    body: [
+      "What it changed is put back where nobody has changed it since. What it brought is deleted, and can be restored from Settings → Recently deleted for 30 days. What a later import has, too, stays.",
+      ...warnings,
+    ].join("\n\n"),
     confirmLabel: "Undo import",
   });
   if (!isSure) return false;

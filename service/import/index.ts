@@ -8,6 +8,7 @@ import type {
   PreviewEntityReply,
   UndoneReply,
 } from "../../domain/api/import.ts";
+import type { ConsequencesReply } from "../../domain/api/records.ts";
 import type { App, Area } from "../core/area.ts";
 import { readBody } from "../core/http/read.ts";
 import { batches, batchMigrations, batchTables, withUndo } from "../core/records/undo.ts";
@@ -17,6 +18,7 @@ import { importCompanies } from "./companies.ts";
 import { importContacts } from "./contacts.ts";
 import { importDeals } from "./deals.ts";
 import { companiesImport, contactsImport, contactsPreview, dealsImport } from "./fields.ts";
+import { warningsBeforeUndo } from "./later-work.ts";
 import { dryRun } from "./shared.ts";
 import { undoBatch } from "./undoing.ts";
 
@@ -36,6 +38,11 @@ export const imports: Area = {
 
 function batchRoutes(app: App): void {
   app.get("/batches", (c) => c.json({ batches: batches(c.var.account) } satisfies BatchesReply));
+
+  app.get("/batches/:id/consequences", async (c) => {
+    const consequences = await warningsBeforeUndo(c.var.account, c.req.param("id"));
+    return c.json({ consequences } satisfies ConsequencesReply);
+  });
 
   app.post("/batches/:id/undo", (c) => {
     const done = c.var.account.write((tx) => undoBatch(tx, c.req.param("id")));

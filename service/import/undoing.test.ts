@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { SuppressionsReply } from "../../domain/api/email.ts";
 import type { BatchesReply, UndoneReply } from "../../domain/api/import.ts";
-import type { DeletionReply } from "../../domain/api/records.ts";
+import type { ConsequencesReply, DeletionReply } from "../../domain/api/records.ts";
 import type { OptOutsReply } from "../../domain/api/texts.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { insert } from "../core/store/account.ts";
@@ -304,4 +304,23 @@ test("undoing an import removes its opt-outs, but no earlier or later ones", asy
     ["Ada", "Ben", "Dan"],
     ["Ada", "Ben", "Dan"],
   ]);
+});
+
+test("the question before an undo counts the contacts with later work, unless they stay", async () => {
+  const { call, account } = await testService().signUp();
+  const rows = ["Ada", "Ben", "Cleo", "Dan"].map((first_name) => ({ first_name }));
+  const importRows = (some: object[], id?: string) =>
+    call("POST", "/import/contacts", { rows: some, custom_name: "Fair", batch_id: id });
+  const warnings = async () =>
+    (await call<ConsequencesReply>("GET", `/batches/${batch_id}/consequences`)).body.consequences;
+  await importRows(rows, batch_id);
+  expect(await warnings()).toEqual([]);
+
+  const [ada, ben, , dan] = account.all<{ id: string }>("SELECT id FROM contacts ORDER BY rowid");
+  for (const contact of [ada, dan]) {
+    await call("POST", "/notes", { contact_id: contact?.id, body: "Call back" });
+  }
+  await call("POST", "/deals", { title: "Roof", contact_id: ben?.id });
+  await importRows([{ first_name: "Dan" }]);
+  expect(await warnings()).toEqual([expect.stringMatching(/^2 contacts have notes, /)]);
 });

@@ -485,6 +485,7 @@ export const replies: Replies<Bridge> = {
     // Only the desktop program can read files.
     previewBuffer: failed,
     batches: () => [],
+    undoWarnings: () => [],
     restore: (_path, mode) => ({
       ok: true,
       mode,

@@ -209,6 +209,26 @@ export function renameNotedChoice(tx: Tx, valueIds: string[], from: string, to: 
   );
 }
 
+const PAGE_SIZE = 500;
+
+/** Returns the ids of the contacts or deals that an undo of the batch would delete, page by page. */
+export function* addedByBatch(db: Db, id: string, of: "contacts" | "deals"): Generator<string[]> {
+  let rows: { number: number; row_id: string }[] = [];
+  do {
+    rows = db.all(
+      `SELECT number, row_id FROM batch_changes n
+       WHERE batch_id = ? AND number > ? AND was IS NULL AND of IN ('contacts', 'deals') AND +of = ?
+         AND NOT EXISTS (SELECT 1 FROM batch_changes later WHERE later.row_id = n.row_id
+           AND later.number > n.number AND later.was = '${FOUND}' AND later.batch_id <> n.batch_id)
+       ORDER BY number LIMIT ${PAGE_SIZE}`,
+      id,
+      rows.at(-1)?.number ?? 0,
+      of,
+    );
+    yield rows.map((row) => row.row_id);
+  } while (rows.length === PAGE_SIZE);
+}
+
 export interface UndoResult {
   /** The ids of the rows that the batch has added, by table, the newest first. */
   made: Map<string, string[]>;

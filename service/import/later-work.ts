@@ -1,0 +1,46 @@
+/** Warns before an import is undone whose records have notes, tasks and the like by now. */
+import { addedByBatch } from "../core/records/undo.ts";
+import type { Account } from "../core/store/account.ts";
+import { mapWithPauses } from "../core/store/chunks.ts";
+
+/** Where people's work on a record is stored, with the column that holds the record's id. */
+const WORK = {
+  contacts: {
+    notes: "contact_id",
+    tasks: "contact_id",
+    record_files: "entity_id",
+    deals: "contact_id",
+    invoices: "contact_id",
+  },
+  deals: { notes: "deal_id", tasks: "deal_id", record_files: "entity_id" },
+};
+
+export async function warningsBeforeUndo(account: Account, batchId: string): Promise<string[]> {
+  const count = async (table: keyof typeof WORK) => {
+    const conditions = Object.entries(WORK[table]).map(
+      ([part, column]) =>
+        `EXISTS (SELECT 1 FROM ${part} w WHERE w.${column} = t.id AND w.deleted_at IS NULL)`,
+    );
+    const sql = `SELECT count(*) AS n FROM ${table} t WHERE deleted_at IS NULL
+      AND id IN (SELECT value FROM json_each(?)) AND (${conditions.join(" OR ")})`;
+    const counts = await mapWithPauses(
+      addedByBatch(account, batchId, table),
+      (ids) => account.get<{ n: number }>(sql, JSON.stringify(ids))?.n ?? 0,
+    );
+    return counts.reduce((sum, n) => sum + n, 0);
+  };
+  const [contacts, deals] = [await count("contacts"), await count("deals")];
+  const number = (n: number) => n.toLocaleString("en");
+  return [
+    ...(contacts > 0
+      ? [
+          `${contacts === 1 ? "1 contact has" : `${number(contacts)} contacts have`} notes, tasks, files, deals or invoices by now. Deals and invoices stay without their contact, the rest is deleted, too.`,
+        ]
+      : []),
+    ...(deals > 0
+      ? [
+          `${deals === 1 ? "1 deal has" : `${number(deals)} deals have`} notes, tasks or files by now, which are deleted, too.`,
+        ]
+      : []),
+  ];
+}
