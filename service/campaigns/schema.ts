@@ -6,7 +6,7 @@ import { type Migration, recordTable } from "../core/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
 import { jsonOf, oneOf } from "../core/store/values.ts";
 import { audienceNames } from "./audience/names.ts";
-import { recheckText } from "./sending/provider-outage.ts";
+import { textMessages } from "./sending/provider-outage.ts";
 import { addToOptOutLists } from "./unsubscribing/migrate-opt-outs.ts";
 
 export const campaignMigrations: Migration[] = [
@@ -247,7 +247,7 @@ export const campaignTables: Tables = {
         `SELECT count(*) AS n FROM campaign_recipients WHERE ${ofThese} AND due_at IS NOT NULL`,
       ["1 person gets no further messages of it.", "# people get no further messages of it."],
     ),
-    messages: { recheck: recheckText },
+    messages: textMessages,
     values: { done: jsonOf(z.array(z.string()), "a list of steps") },
   },
   campaign_messages: {

@@ -139,3 +139,29 @@ test("a series goes on with its emails while only Twilio refuses the password", 
   await pass(60, 60_000);
   expect(twilio.texts).toHaveLength(25);
 });
+
+test("a text that Twilio refused for a minute isn't sent to somebody who has answered meanwhile", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const shop = await textingAccount({ Ada: "+14165550111" });
+  const { on, pass, twilio, account } = shop;
+  on.setTime("2027-03-01T17:00:00Z");
+  const text = (body: string, exit_on = {}) => ({
+    channel: "sms",
+    delay_seconds: 60,
+    content_json: { body },
+    exit_on,
+  });
+  const steps = [text("Hello"), text("Still there?", { reply: true })];
+  await shop.sending({ send_mode: "drip", steps });
+  await pass(10);
+  // Twilio's code for "too many requests".
+  twilio.next = { refuse: 20429 };
+  while (twilio.next) await pass(1);
+  account.write((tx) => {
+    tx.run("UPDATE contacts SET email = 'ada@x.example'");
+    const reply = { direction: "inbound", from_address: "ada@x.example", received_at: tx.now };
+    insert(tx, "email_messages", reply);
+  });
+  await pass(10, 60_000);
+  expect(twilio.texts.map(({ body }) => body)).toEqual(["Hello"]);
+});

@@ -10,12 +10,14 @@ import { HOUR_MS } from "../../../domain/durations.ts";
 import { openDaytimeFor } from "../../../domain/quiet-hours.ts";
 import { accountZone } from "../../core/settings/zone.ts";
 import type { Tx } from "../../core/store/account.ts";
-import type { About, Recheck } from "../../core/store/messages.ts";
+import type { About, Messages, Recheck } from "../../core/store/messages.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { isTooLate } from "../../sending/missed-times.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
+import { hasReacted } from "./has-reacted.ts";
 import { sendSoon } from "./queue.ts";
-import { pauseWithProblem, recipientById } from "./recipients.ts";
+import { pauseWithProblem, type Recipient, recipientById } from "./recipients.ts";
+import { type Step, stepsOf } from "./steps.ts";
 
 /** Long enough for a night, because many computers are off then, and a newsletter may be some hours late. */
 const MAX_OUTAGE_MS = 12 * HOUR_MS;
@@ -68,14 +70,35 @@ export const pauseUntilConfirmed = (tx: Tx, id: string): void =>
   pauseWithProblem(tx, id, CAMPAIGN_STOOD, "STOOD_STILL");
 
 /**
- * Call this right before a text is sent. If the campaign was paused or it is night, the recipient waits with the
- * others.
+ * Decides about texts that may have waited for Twilio. If the campaign was paused, it is night or the recipient has answered, the
+ * text is left out, and the campaign decides again what they get.
  */
-export function recheckText(tx: Tx, { id }: About, to: string): Recheck {
-  const campaign = findCampaign(tx, recipientById(tx, id)?.campaign_id ?? "");
+export const textMessages: Messages = { recheck: recheckText, waitsForReplies };
+
+function waitsForReplies(db: Db, { id }: About): "a day" | undefined {
+  const recipient = recipientById(db, id);
+  const { reply, status } = (recipient && stepOfText(db, recipient)?.skip) ?? {};
+  return reply || status ? "a day" : undefined;
+}
+
+/** Returns the step whose text is on its way to this recipient. */
+function stepOfText(db: Db, { id, campaign_id }: Recipient): Step | undefined {
+  const campaign = findCampaign(db, campaign_id);
+  const text = db.get<{ step_id: string }>(
+    "SELECT step_id FROM campaign_messages WHERE recipient_id = ? AND +channel = 'sms' AND sent_at IS NULL",
+    id,
+  );
+  return campaign && stepsOf(campaign).find((step) => step.id === text?.step_id);
+}
+
+function recheckText(tx: Tx, { id }: About, to: string): Recheck {
+  const recipient = recipientById(tx, id);
+  const campaign = findCampaign(tx, recipient?.campaign_id ?? "");
   if (campaign?.status !== "sending" || hasWaitedTooLong(tx, new Date(tx.now), campaign)) {
     return { leftOut: "Left out: its campaign was paused or stopped." };
   }
+  const step = recipient && stepOfText(tx, recipient);
+  if (step && hasReacted(tx, recipient, step)) return { leftOut: "They have answered." };
   const time = openDaytimeFor(to, tx.now, accountZone(tx), campaign.sending_window);
   return time === tx.now ? {} : { leftOut: "It was too late in the day for it." };
 }
