@@ -54,6 +54,10 @@ export const inboundWebhooks = group("inbound-webhooks", {
     "GET /inbound-webhooks/:id/deliveries",
     "deliveries",
   ),
+  sent: forward<(id: string, deliveryId: string) => string>(
+    "GET /inbound-webhooks/:id/deliveries/:delivery",
+    "body",
+  ),
   /** The former link stops working. */
   rotateToken: forward<(id: string) => TokenRotated>("POST /inbound-webhooks/:id/rotate-token", {
     channel: "inbound-webhooks:rotate-token",

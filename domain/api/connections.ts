@@ -124,8 +124,13 @@ export interface InboundDelivery {
   source_ip: string | null;
   actions: { event: string; status: string; detail?: string | null }[] | null;
   error: string | null;
-  /** What was sent, if it wasn't taken: as JSON, or as it came if it couldn't be read. Missing from older services. */
-  body?: string | null;
+  /** Whether `inboundWebhooks.sent` returns what was sent. Missing from older services. */
+  has_body?: boolean;
+}
+
+/** What was sent, if the post wasn't taken: as JSON, or as it came if it couldn't be read. */
+export interface InboundBody {
+  body: string;
 }
 
 export interface McpKey {

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { FailureLine } from "../ui/failure-line.tsx";
 import { useLoad } from "../ui/use-load.ts";
 import { usePoll } from "../ui/use-poll.ts";
@@ -19,6 +19,7 @@ export function Log<Entry extends { id: string }>(props: LogProps<Entry>) {
   const { of, read, noun, maxRows, none, children } = props;
   const load = useLoad(read, [of], { keep: true });
   usePoll(load.reload, REFRESH_MS);
+  const [showsAll, setShowsAll] = useState(false);
   if (load.state === "loading") return <p className="py-1 text-muted">Loading {noun}…</p>;
   if (load.state === "failed") {
     return (
@@ -32,15 +33,22 @@ export function Log<Entry extends { id: string }>(props: LogProps<Entry>) {
   return (
     <>
       <ol>
-        {entries.slice(0, maxRows).map((entry) => (
+        {entries.slice(0, showsAll ? entries.length : maxRows).map((entry) => (
           <li key={entry.id} className="border-line border-t py-2 first:border-t-0">
             {children(entry)}
           </li>
         ))}
       </ol>
-      {entries.length > maxRows && (
+      {entries.length > maxRows && !showsAll && (
         <p className="border-line border-t pt-2 text-muted text-small">
-          …{entries.length - maxRows} more older {noun}.
+          …{entries.length - maxRows} more older {noun}.{" "}
+          <button
+            type="button"
+            onClick={() => setShowsAll(true)}
+            className="font-medium text-ink underline"
+          >
+            Show them
+          </button>
         </p>
       )}
     </>

@@ -5,8 +5,9 @@ import { problemOf, type Stopped } from "../core/records/uses.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { WARN_AT_FAILURES } from "../workflows/runs.ts";
 
-export const findStoppedAutomations = (db: Db): StoppedConnection[] => [
-  ...campaigns(db),
+/** `since` is the latest time at which a campaign that can't send is reported, because that may pass by itself. */
+export const findStoppedAutomations = (db: Db, since: string): StoppedConnection[] => [
+  ...campaigns(db, since),
   ...workflows(db),
   ...outboundWebhooks(db),
   ...inboundWebhooks(db),
@@ -16,20 +17,23 @@ interface StoppedCampaign extends Stopped {
   id: string;
   name: string;
   kind: string;
+  status: string;
 }
 
 /** `stopped_in` is set if a tag or status of the audience was deleted. */
-function campaigns(db: Db): StoppedConnection[] {
-  const paused = db.all<StoppedCampaign>(
-    `SELECT id, name, kind, problem, missing FROM campaigns
-     WHERE status = 'paused' AND (problem IS NOT NULL OR stopped_in IS NOT NULL) AND deleted_at IS NULL
+function campaigns(db: Db, since: string): StoppedConnection[] {
+  const stopped = db.all<StoppedCampaign>(
+    `SELECT id, name, kind, status, problem, missing FROM campaigns
+     WHERE deleted_at IS NULL AND ((status = 'sending' AND stands_since < ?)
+       OR (status = 'paused' AND (problem IS NOT NULL OR stopped_in IS NOT NULL)))
      ORDER BY updated_at DESC`,
+    since,
   );
-  return paused.flatMap(({ id, name, kind, ...stopped }) => {
-    const why = problemOf(stopped);
+  return stopped.flatMap(({ id, name, kind, status, ...reasons }) => {
+    const why = problemOf(reasons);
     if (!why) return [];
     return {
-      what: `The ${kind} “${name}” is paused`,
+      what: `The ${kind} “${name}” ${status === "paused" ? "is paused" : "can't send"}`,
       why,
       section: "emailIntegration?tab=campaigns",
       page: { path: `/campaigns/${id}`, label: `Open ${kind}` },

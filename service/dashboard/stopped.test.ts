@@ -53,6 +53,11 @@ test("Home names a series that paused itself, and the workflow that fails becaus
   await shop.call("PATCH", `/workflows/${id}`, { is_active: true });
   await addLeads(1);
   expect(await stopped()).toEqual([]);
+  shop.resend.refuseMails({ statusCode: 500, name: "application_error", message: "Down" });
+  await addLeads(1);
+  expect(await stopped()).toEqual([]);
+  await shop.pass(6, HOUR_MS / 4);
+  expect(await stopped()).toMatchObject([{ what: "The campaign “Welcome” can't send" }]);
   // What the user pauses is no problem.
   await shop.call("POST", `/campaigns/${series}/pause`);
   await shop.call("PATCH", `/workflows/${id}`, { is_active: false });

@@ -18,15 +18,16 @@ import { findStoppedAutomations } from "./stopped-automations.ts";
 
 export function findStopped(account: Account): StoppedConnection[] {
   const now = account.now();
+  const anHourAgo = timeAfter(now.toISOString(), -HOUR_MS);
   return [
     ...phone(account),
-    ...mailboxes(account, timeAfter(now.toISOString(), -HOUR_MS)),
+    ...mailboxes(account, anHourAgo),
     ...calendars(account),
     ...findMissingLinks(account),
     ...cards(account),
     ...invoiceNumbers(account),
     ...receptionist(account, now),
-    ...findStoppedAutomations(account),
+    ...findStoppedAutomations(account, anHourAgo),
   ];
 }
 

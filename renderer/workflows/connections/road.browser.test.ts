@@ -52,6 +52,10 @@ test("webhooks can be added, tested and retried, and an incoming post becomes a 
   expect(reply.status).toBe(200);
   await button("Show deliveries").click();
   await page.getByText("processed", { exact: true }).waitFor();
+  const renamed = await fetch(url, { method: "POST", headers, body: '{"fullName":"Ada"}' });
+  expect(renamed.status).toBe(422);
+  await button("Show what was sent").click();
+  await page.getByText('"fullName": "Ada"').waitFor();
   expect(
     await page.evaluate(
       "api.contacts.list().then((contacts) => contacts.map(({ email }) => email))",

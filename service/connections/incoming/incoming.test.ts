@@ -378,13 +378,20 @@ test("leads that are turned away are kept with the error, and Home names the web
   await send(JSON.stringify(renamed));
   await send("{ 'name': 'Cy' }");
   for (let times = 0; times < 3; times++) await post(url, JSON.stringify(renamed));
-  const entries = await log(webhook.id);
-  expect(entries.map(({ status, body }) => [status, body])).toEqual([
+  const path = `/inbound-webhooks/${webhook.id}/deliveries`;
+  const entries = await Promise.all(
+    (await log(webhook.id)).map(async ({ id, status, has_body }) => {
+      const { body } = await call<{ body?: string }>("GET", `${path}/${id}`);
+      expect(body.body !== undefined).toBe(has_body);
+      return [status, body.body];
+    }),
+  );
+  expect(entries).toEqual([
     // Strangers can send any number of posts with a wrong signature.
-    ["rejected", null],
+    ["rejected", undefined],
     ["rejected", "{ 'name': 'Cy' }"],
     ["rejected", JSON.stringify(renamed)],
-    ["processed", null],
+    ["processed", undefined],
   ]);
   expect(await stopped()).toEqual([]);
   await send(JSON.stringify(renamed));

@@ -3,6 +3,7 @@ import { createHash } from "node:crypto";
 import type { InboundDelivery } from "../../../domain/api/connections.ts";
 import { DAY_MS } from "../../../domain/durations.ts";
 import { emailOwner } from "../../core/mail/owner-mail.ts";
+import { refuse } from "../../core/refusal.ts";
 import { type Account, insert, type Tx, update } from "../../core/store/account.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { secondsOf, timeAfter } from "../../core/store/times.ts";
@@ -112,6 +113,7 @@ export function logStranger(
          SELECT id FROM inbound_deliveries WHERE webhook_id = ? ORDER BY created_at DESC, id DESC LIMIT 1)`,
       link.id,
     );
+    update(tx, "inbound_webhooks", link.id, { last_received_at: tx.now });
     insert(tx, "inbound_deliveries", {
       webhook_id: link.id,
       status: entry.status,
@@ -123,21 +125,33 @@ export function logStranger(
   return entry;
 }
 
-interface Row extends Omit<InboundDelivery, "created_at" | "actions"> {
+interface Row extends Omit<InboundDelivery, "created_at" | "actions" | "has_body"> {
   created_at: string;
   actions: string | null;
+  has_body: number;
 }
 
 export const listPosts = (db: Db, webhookId: string): InboundDelivery[] =>
   db
     .all<Row>(
-      `SELECT id, status, created_at, source_ip, actions, error, body FROM inbound_deliveries
+      `SELECT id, status, created_at, source_ip, actions, error, body IS NOT NULL AS has_body FROM inbound_deliveries
        WHERE webhook_id = ? ORDER BY created_at DESC, id DESC LIMIT ?`,
       webhookId,
       MAX_ROWS,
     )
-    .map(({ created_at, actions, ...row }) => ({
+    .map(({ created_at, actions, has_body, ...row }) => ({
       ...row,
+      has_body: has_body === 1,
       created_at: secondsOf(created_at) ?? 0,
       actions: actions === null ? null : JSON.parse(actions),
     }));
+
+export function bodyOf(db: Db, webhookId: string, id: string): string {
+  const post = db.get<{ body: string | null }>(
+    "SELECT body FROM inbound_deliveries WHERE webhook_id = ? AND id = ?",
+    webhookId,
+    id,
+  );
+  if (typeof post?.body === "string") return post.body;
+  throw refuse("NOT_FOUND", "What was sent is no longer kept.");
+}

@@ -1,6 +1,7 @@
 /** The endpoints of inbound webhooks. */
 import { z } from "zod";
 import type {
+  InboundBody,
   InboundWebhookCreated,
   SecretRotated,
   TokenRotated,
@@ -21,7 +22,7 @@ import {
   toInboundWebhook,
   updateLink,
 } from "./links.ts";
-import { listPosts } from "./log.ts";
+import { bodyOf, listPosts } from "./log.ts";
 
 const PATH = "/inbound-webhooks";
 
@@ -50,6 +51,12 @@ export function linkRoutes(app: App, service: Service): void {
   app.get(`${PATH}/:id/deliveries`, (c) => {
     const { id } = linkById(c.var.account, c.req.param("id"));
     return c.json({ deliveries: listPosts(c.var.account, id) });
+  });
+
+  app.get(`${PATH}/:id/deliveries/:delivery`, (c) => {
+    const { id } = linkById(c.var.account, c.req.param("id"));
+    const body = bodyOf(c.var.account, id, c.req.param("delivery"));
+    return c.json({ body } satisfies InboundBody);
   });
 
   app.post(`${PATH}/:id/rotate-token`, (c) => {

@@ -5,7 +5,9 @@ import { apiClient } from "../../../api/client.ts";
 import { confirmDelete, toastDeleted } from "../../../records/confirm-delete.ts";
 import { IconButton } from "../../../ui/button.tsx";
 import { CardAction } from "../../../ui/card.tsx";
+import { FailureLine } from "../../../ui/failure-line.tsx";
 import { StatusPill, type Tone } from "../../../ui/pill.tsx";
+import { useLoad } from "../../../ui/use-load.ts";
 import { FoldRow } from "../../fold-row.tsx";
 import { Log, LoggedText } from "../../log.tsx";
 import { formatUnixShort } from "../../times.ts";
@@ -113,7 +115,7 @@ export function IncomingRow(props: IncomingRowProps) {
           maxRows={20}
           none="No deliveries yet. POST to the URL to fire one."
         >
-          {(delivery) => <Delivery delivery={delivery} />}
+          {(delivery) => <Delivery webhook={id} delivery={delivery} />}
         </Log>
       </FoldRow>
       {isMapping && (
@@ -130,7 +132,7 @@ const TONES: Record<InboundDelivery["status"], Tone> = {
   failed: "danger",
 };
 
-const Delivery = ({ delivery }: { delivery: InboundDelivery }) => (
+const Delivery = ({ webhook, delivery }: { webhook: string; delivery: InboundDelivery }) => (
   <>
     <p className="flex flex-wrap items-center gap-x-3 text-second text-small">
       <StatusPill tone={TONES[delivery.status]}>{delivery.status}</StatusPill>
@@ -144,21 +146,28 @@ const Delivery = ({ delivery }: { delivery: InboundDelivery }) => (
       </p>
     ))}
     {delivery.error && <p className="mt-0.5 text-danger text-small">{delivery.error}</p>}
-    {delivery.body && <Sent body={delivery.body} />}
+    {delivery.has_body && <Sent webhook={webhook} delivery={delivery.id} />}
   </>
 );
 
 /** Shows a post that wasn't taken, so that the user can add the lead and see which fields its sender uses. */
-function Sent({ body }: { body: string }) {
+function Sent({ webhook, delivery }: { webhook: string; delivery: string }) {
   const [isOpen, setOpen] = useState(false);
   return (
     <>
       <CardAction aria-expanded={isOpen} onClick={() => setOpen(!isOpen)} className="mt-1 -ml-1.5">
         {isOpen ? "Hide what was sent" : "Show what was sent"}
       </CardAction>
-      {isOpen && <LoggedText>{inLines(body)}</LoggedText>}
+      {isOpen && <SentText webhook={webhook} delivery={delivery} />}
     </>
   );
+}
+
+function SentText({ webhook, delivery }: { webhook: string; delivery: string }) {
+  const load = useLoad(() => apiClient.inboundWebhooks.sent(webhook, delivery), [delivery]);
+  if (load.state === "loading") return null;
+  if (load.state === "failed") return <FailureLine onRetry={load.reload}>{load.error}</FailureLine>;
+  return <LoggedText>{inLines(load.value)}</LoggedText>;
 }
 
 function inLines(body: string): string {
