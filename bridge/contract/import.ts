@@ -20,6 +20,8 @@ export interface ImportPreview {
   rows: string[][];
   /** The number of rows below the header. */
   total: number;
+  /** The positions of the columns that have only a header. */
+  emptyColumns: number[];
   /** Only if there are several. `rowCount` includes blank rows. */
   sheets?: { name: string; rowCount: number }[];
   sheetIndex?: number;

@@ -114,6 +114,7 @@ test.each(["xlsx", "xls"] as const)("reads the chosen sheet of an %s workbook", 
       ["Ada", "447911123456", "7.00", "1990-03-14", "2027-02-28", "2027-02-28 12:00", "2027-02-28"],
     ],
     total: 1,
+    emptyColumns: [],
     sheets,
     sheetIndex: 0,
   });

@@ -29,13 +29,20 @@ const MAX_REQUEST_LENGTH = 10_000_000;
 export async function previewTable(source: FileSource, sheet: number): Promise<ImportPreview> {
   const { forEachRow, ...sheets } = await openWithoutTitles(source, sheet);
   const rows: string[][] = [];
+  const emptyColumns = new Set<number>();
   let count = 0;
   forEachRow((cells) => {
-    if (count === 0) assertFewColumns(cells.length);
+    if (count === 0) {
+      assertFewColumns(cells.length);
+      for (const column of cells.keys()) emptyColumns.add(column);
+    } else {
+      for (const column of emptyColumns) if (cells[column]?.trim()) emptyColumns.delete(column);
+    }
     if (count++ <= SAMPLE_ROWS) rows.push(cells.slice(0, MAX_COLUMNS).map(shortenCell));
   });
   const [headers = [], ...sample] = rows;
-  return { headers, rows: sample, total: Math.max(0, count - 1), ...sheets };
+  const total = Math.max(0, count - 1);
+  return { headers, rows: sample, total, emptyColumns: [...emptyColumns], ...sheets };
 }
 
 const isKnownHeader = (header: string) => guessImportTarget(header) !== SKIP_COLUMN;

@@ -38,6 +38,7 @@ test("a workbook that is dropped on the home page can be imported, even after se
         headers: sheet === 0 ? [] : ["Full name", "Shoe", "E-mail"],
         rows: [["Ada Reyes", "38", "ada@example.com"]],
         total: 1204,
+        emptyColumns: [],
         sheets,
       }),
       dryRun: (_source: unknown, mapping: object) =>

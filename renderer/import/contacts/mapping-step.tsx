@@ -10,7 +10,7 @@ import { countOf } from "../../ui/counts.ts";
 import { SelectInput } from "../../ui/input.tsx";
 import { ColourDot } from "../../ui/pill.tsx";
 import { FileLine } from "./file-line.tsx";
-import { type MappingState, mappingState } from "./mapping.ts";
+import { type MappingState, mappingState, skippedColumnsText } from "./mapping.ts";
 import { fileNameOf, importFileKind } from "./source.ts";
 import type { ContactImport } from "./use-contact-import.ts";
 
@@ -23,7 +23,8 @@ interface MappingStepProps {
 export function MappingStep({ run, customTargets, onShowReference }: MappingStepProps) {
   const { file, sheets, mapping, setTarget } = run;
   if (!file) return null;
-  const { headers, rows, total } = file.preview;
+  const { headers, rows, total, emptyColumns } = file.preview;
+  const skipped = skippedColumnsText(mapping, headers, emptyColumns);
   const name = fileNameOf(file.source);
   const sheet = sheets[file.sheet];
   const kind = importFileKind(name).toUpperCase();
@@ -80,7 +81,10 @@ export function MappingStep({ run, customTargets, onShowReference }: MappingStep
           </tbody>
         </table>
       </div>
-      <MappingRequirementHint {...mappingState(mapping)} />
+      <div className="flex flex-col gap-1">
+        <MappingRequirementHint {...mappingState(mapping)} />
+        {skipped && <p className="text-second">{skipped}</p>}
+      </div>
     </div>
   );
 }

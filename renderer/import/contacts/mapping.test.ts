@@ -5,6 +5,7 @@ import {
   guessSkipped,
   mappingState,
   missingColumn,
+  skippedColumnsText,
   toImportMapping,
 } from "./mapping.ts";
 
@@ -62,6 +63,13 @@ test("custom fields that load late are only used for skipped columns", () => {
     0: "Name",
     2: "cf:score",
   });
+});
+
+test("the first skipped columns are named, unless they are empty", () => {
+  const headers = ["Name", "Dog", "Fax", "Breed", "", "Vet", "Age"];
+  const mapping = ["Name", ...headers.slice(1).map(() => "Skip column")];
+  expect(skippedColumnsText(mapping, headers, [2])).toContain('"Dog", "Breed", "Vet" and 1 more.');
+  expect(skippedColumnsText(mapping, headers, [1, 2, 3, 5, 6])).toBe("");
 });
 
 const nine = [..."123456789"];

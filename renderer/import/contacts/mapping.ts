@@ -99,6 +99,24 @@ export function mappingState(mapping: readonly string[]): MappingState {
   };
 }
 
+const MAX_NAMED = 3;
+
+/** Returns a sentence that names the first skipped columns with content, or an empty text. */
+export function skippedColumnsText(
+  mapping: readonly string[],
+  headers: readonly string[],
+  emptyColumns: readonly number[],
+): string {
+  const names = headers.filter(
+    (header, i) => header && mapping[i] === SKIP_COLUMN && !emptyColumns.includes(i),
+  );
+  if (names.length === 0) return "";
+  const more = names.length - MAX_NAMED;
+  const shown = names.slice(0, MAX_NAMED).map((name) => `"${name}"`);
+  const list = `${shown.join(", ")}${more > 0 ? ` and ${more} more` : ""}`;
+  return `Not imported: ${list}. To keep ${names.length === 1 ? "it" : "them"}, first add fields under Settings → Fields & pipeline → Custom fields, and then open the file again.`;
+}
+
 /** Tells the user which column is still missing. Returns undefined if none is. */
 export function missingColumn({ hasName, hasEmailOrPhone }: MappingState): string | undefined {
   if (!hasName) return "Map at least one column to Name or First name";
