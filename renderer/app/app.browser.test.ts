@@ -153,6 +153,34 @@ test("the open palette gets every key, and returns the focus when it closes", as
   expect(await page.locator("html").getAttribute("data-theme")).toBe("dark");
 });
 
+test("Enter in the palette waits for the answer, and a company comes before its employees", async () => {
+  const slowly =
+    <Reply>(reply: Reply) =>
+    () =>
+      new Promise<Reply>((resolve) => setTimeout(resolve, 400, reply));
+  const api = bridge({
+    contacts: {
+      list: slowly([]),
+      pick: slowly([{ id: "p", first_name: "Tom", email: "tom@northwind.test" }]),
+    },
+    companies: { search: slowly([{ id: "c", name: "Northwind" }]) },
+    deals: { list: slowly([]) },
+    tasks: { search: slowly([]) },
+    invoices: { list: slowly({ invoices: [] }) },
+    quotes: { list: slowly({ quotes: [] }) },
+    documents: { requests: { list: slowly({ requests: [] }) } },
+    campaigns: { list: slowly({ campaigns: [] }) },
+  });
+  (api.auth as StubApi).getActiveSession = () => ({ user: maya });
+  const page = await open(api);
+  await page.getByRole("link", { name: "Home" }).waitFor();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("northwind");
+  await page.keyboard.press("Enter");
+  await page.waitForURL(/companies\/c$/);
+  expect(await page.getByRole("combobox", { name: "Search or jump to" }).count()).toBe(0);
+});
+
 test("after opening a page by keyboard, Tab continues in the page, not in the sidebar", async () => {
   const api = bridge();
   (api.auth as StubApi).getActiveSession = () => ({ user: maya });

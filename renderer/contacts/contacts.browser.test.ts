@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { MAX_LISTED } from "../../bridge/contract/contacts.ts";
 import type { Contact } from "../../domain/api/contacts.ts";
@@ -203,6 +204,31 @@ test("unsaved notes, addresses and searches are kept when the user leaves the pa
   await page.getByText("Address updated.").waitFor();
   expect(saved).toEqual([["a", { city: "Bergen", before: { city: "Oslo" } }]]);
   await page.getByText("Contact updated").waitFor();
+});
+
+test("a second note can be saved while the first is still being saved", async () => {
+  const saved: { id: string; body: string; created_at: string }[] = [];
+  const { page } = await openContacts({
+    contacts: { get: () => everyone[0] },
+    notes: {
+      list: () => [],
+      async create({ body }) {
+        // The first note takes longest.
+        await setTimeout(saved.length === 0 ? 400 : 0);
+        saved.push({ id: body, body, created_at: "2026-01-05T09:00:00.000Z" });
+        return saved.at(-1);
+      },
+    },
+  });
+  await page.getByText("Person 0", { exact: true }).click();
+  await page.getByLabel("Note").focus();
+  for (const text of ["Side door", "Has a dog"]) {
+    await page.keyboard.type(text);
+    await page.keyboard.press("Control+Enter");
+  }
+  await expect.poll(() => saved.map(({ body }) => body)).toEqual(["Side door", "Has a dog"]);
+  await page.getByText("Has a dog").waitFor();
+  expect(await page.getByLabel("Note").inputValue()).toBe("");
 });
 
 test("tags that can't be saved disappear from the page again", async () => {

@@ -5,6 +5,7 @@ import { apiClient } from "../api/client.ts";
 import { findContacts, type PickedContact, pickedContact } from "../records/picks.ts";
 import type { PageRecord } from "../stores/record-parts.ts";
 import { LINK_ENTITY_KINDS, type LinkedEntity } from "../ui/entity-link-picker.tsx";
+import { namedFirst } from "../ui/search.ts";
 
 /** Time is shown for the most specific of these records. */
 export type TimerTarget = Pick<TimeEntry, "contact_id" | "company_id" | "deal_id">;
@@ -68,16 +69,17 @@ const dealLink = (deal: Deal): LinkedEntity => ({
   ]),
 });
 
-/** Returns a few records of each kind, so that none hides the others. */
+/** Returns the best matches first, and only a few of each kind, so that none hides the others. */
 export async function findLinks(text: string): Promise<LinkedEntity[]> {
   const [contacts, companies, deals] = await Promise.all([
     findContacts(text),
     apiClient.companies.pick(text),
     apiClient.deals.list({ title: text, limit: 3, customFields: false }),
   ]);
-  return [
+  const found = [
     ...contacts.slice(0, 4).map(contactLink),
     ...companies.slice(0, 3).map(companyLink),
     ...deals.map(dealLink),
   ];
+  return namedFirst(found, ({ label }) => label, text);
 }

@@ -36,12 +36,14 @@ test("a timer keeps running while the program is closed, and a deal's hours are 
   await dialog.getByLabel("What did you work on?").waitFor();
   await page.keyboard.type("Treads");
   await page.keyboard.press("Shift+Tab");
+  // A name that isn't chosen from the list would be lost.
+  await page.keyboard.type("stairway");
+  await dialog.getByRole("button", { name: "Log time" }).last().click();
+  await page.getByText("Nothing is called that. Choose another, or clear the field.").waitFor();
+  await page.keyboard.press("Control+a");
+  // Enter chooses the first result, also before it has arrived.
   await page.keyboard.type("stairc");
-  await page
-    .getByRole("button", { name: /Staircase/ })
-    .last()
-    .waitFor();
-  for (const key of ["ArrowDown", "Enter"]) await page.keyboard.press(key);
+  await page.keyboard.press("Enter");
   await dialog.getByRole("button", { name: "Unlink Harbour Row" }).waitFor();
   await dialog.getByLabel("How long").focus();
   await page.keyboard.press("Enter");

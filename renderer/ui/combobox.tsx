@@ -18,6 +18,7 @@ import {
 import { classes } from "./classes.ts";
 import { TextInput } from "./input.tsx";
 import { FLOAT_CLASS } from "./menu.tsx";
+import { useFirstChoice } from "./use-first-choice.ts";
 
 export interface ComboboxOption {
   id: string;
@@ -69,12 +70,7 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
     onPick(option);
     setShown(false);
   }
-  const [takesFirst, setTakesFirst] = useState(false);
-  useEffect(() => {
-    if (!takesFirst || isWaiting) return;
-    setTakesFirst(false);
-    if (options[0]) pick(options[0]);
-  }, [takesFirst, isWaiting]);
+  const chooseFirst = useFirstChoice(isWaiting, () => options[0] && pick(options[0]));
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     props.onKeyDown?.(event);
@@ -91,7 +87,7 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
     if (event.key !== "Enter") return;
     if (open && isWaiting && !marked.byKeys) {
       event.preventDefault();
-      setTakesFirst(true);
+      chooseFirst(true);
     } else if (option && (marked.byKeys || !allowsOther)) {
       event.preventDefault();
       pick(option);
@@ -110,7 +106,7 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
         aria-activedescendant={isShown && markedIndex >= 0 ? `${listId} ${markedIndex}` : undefined}
         onChange={({ target }) => {
           onText(target.value);
-          setTakesFirst(false);
+          chooseFirst(false);
           setShown(true);
         }}
         onFocus={(event) => {

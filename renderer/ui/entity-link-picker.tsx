@@ -1,10 +1,12 @@
 /** Links a record to at most one contact, one company and one deal, which the user finds by typing. */
 import { Building2, Handshake, UserRound } from "lucide-react";
-import { useState } from "react";
+import { type KeyboardEvent, useState } from "react";
+import { HeldNote, useHeldForm } from "./held-form.tsx";
 import { SearchInput } from "./input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
 import { ChipRemoveButton } from "./pill.tsx";
 import { useDebounced } from "./use-debounced.ts";
+import { useFirstChoice } from "./use-first-choice.ts";
 import { useLoad } from "./use-load.ts";
 
 export interface LinkedEntity {
@@ -34,14 +36,20 @@ export function EntityLinkPicker(props: EntityLinkPickerProps) {
   const { find, value, onChange, ...field } = props;
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
-  const query = useDebounced(text.trim());
-  const found = useLoad(async () => (query ? find(query) : []), [query], { keep: true });
+  const typed = text.trim();
+  const query = useDebounced(typed);
+  const found = useLoad(
+    async () => ({ by: query, entities: query ? await find(query) : [] }),
+    [query],
+    { keep: true },
+  );
   const isLinked = (entity: LinkedEntity) =>
     value.some(({ kind, id }) => kind === entity.kind && id === entity.id);
-  const results =
-    found.state === "loaded" ? found.value.filter((entity) => !isLinked(entity)).slice(0, 10) : [];
-  const isFound =
-    found.state === "loaded" && !found.refreshing && !found.error && query === text.trim();
+  const entities = found.state === "loaded" ? found.value.entities : [];
+  const results = entities.filter((entity) => !isLinked(entity)).slice(0, 10);
+  const error = found.state !== "loading" && query === typed && found.error;
+  const isWaiting = !error && (found.state !== "loaded" || found.value.by !== typed);
+  const { input, isHeld } = useHeldForm(typed, () => setOpen(true));
 
   function pick(entity: LinkedEntity) {
     const picked = [...(entity.brings ?? []), entity];
@@ -50,29 +58,45 @@ export function EntityLinkPicker(props: EntityLinkPickerProps) {
     setText("");
     setOpen(false);
   }
+  const chooseFirst = useFirstChoice(isWaiting, () => results[0] && pick(results[0]));
+  function onKeyDown(event: KeyboardEvent) {
+    // Without a result, Enter submits the form, which then shows what is wrong.
+    if (event.key !== "Enter" || !typed || (!isWaiting && results.length === 0)) return;
+    event.preventDefault();
+    chooseFirst(true);
+  }
 
   return (
     <div className="flex flex-col gap-2">
       <Suggestions
-        open={open && text.trim() !== "" && (results.length > 0 || isFound)}
+        open={open && typed !== "" && (results.length > 0 || !isWaiting)}
         onClose={() => setOpen(false)}
         label="Results"
         field={
           <SearchInput
             placeholder="Search contacts, companies, deals"
             {...field}
+            ref={input}
             value={text}
             autoComplete="off"
             onFocus={() => setOpen(true)}
+            onKeyDown={onKeyDown}
             onChange={(event) => {
               setText(event.target.value);
+              chooseFirst(false);
               setOpen(true);
             }}
           />
         }
       >
-        {results.length === 0 && (
-          <p className="px-2 py-1.5 text-muted">Nothing matches “{text.trim()}”.</p>
+        {isHeld && !error && <HeldNote found={results.length > 0} />}
+        {error && (
+          <p role="alert" className="px-2 py-1.5 text-danger">
+            {error}
+          </p>
+        )}
+        {!isHeld && !error && results.length === 0 && (
+          <p className="px-2 py-1.5 text-muted">Nothing matches “{typed}”.</p>
         )}
         {results.map((entity) => (
           <Result

@@ -8,6 +8,7 @@ import { createForSubject } from "../../stores/create.ts";
 import { useRootStore } from "../../stores/window.ts";
 import { classes } from "../../ui/classes.ts";
 import { useFocusReturn } from "../../ui/focus.ts";
+import { useFirstChoice } from "../../ui/use-first-choice.ts";
 import { type PaletteEntry, paletteEntries } from "./entries.ts";
 import { useRecordSearch } from "./use-record-search.ts";
 
@@ -56,20 +57,24 @@ function SearchPanel({ onChoose }: { onChoose: OnChoose }) {
   const [query, setQuery] = useState("");
   const [selected, setSelected] = useState(0);
   const { result, searching } = useRecordSearch(query);
-  const entries = paletteEntries(query, result);
+  const entries = paletteEntries(query, result, searching);
   const selectedIndex = Math.min(selected, entries.length - 1);
+
+  const chooseFirst = useFirstChoice(searching, () => entries[0] && onChoose(entries[0]));
 
   const change = (text: string) => {
     setQuery(text);
     setSelected(0);
+    chooseFirst(false);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const chosen = entries[selectedIndex];
     if (event.nativeEvent.isComposing) return;
     if (event.key === "ArrowDown") setSelected(Math.min(selectedIndex + 1, entries.length - 1));
     else if (event.key === "ArrowUp") setSelected(Math.max(selectedIndex - 1, 0));
-    else if (event.key === "Enter" && chosen && !event.repeat) onChoose(chosen);
-    else return;
+    else if (event.key !== "Enter" || event.repeat) return;
+    else if (chosen) onChoose(chosen);
+    else chooseFirst(true);
     event.preventDefault();
   };
 

@@ -17,14 +17,19 @@ export interface PaletteEntry {
   action: Command["action"];
 }
 
-export function paletteEntries(query: string, { records }: SearchResult): PaletteEntry[] {
+/** `isLate`: the result belongs to an earlier query. */
+export function paletteEntries(
+  query: string,
+  { records }: SearchResult,
+  isLate = false,
+): PaletteEntry[] {
   const text = foldText(query);
   return [
     ...COMMANDS.filter(({ label }) => foldText(label).includes(text)).map(
       ({ hint, ...command }) => ({ ...command, note: hint }),
     ),
     ...records
-      .filter(({ kind, hit }) => matchesQuery(kind, hit, query))
+      .filter(({ kind, hit }) => matchesQuery(kind, hit, query, isLate))
       .map(({ kind: { section, kind, icon, page }, hit: { id, name, note } }) => ({
         section,
         kind,

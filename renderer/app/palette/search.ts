@@ -1,4 +1,5 @@
 import { foldText, splitWords } from "../../../domain/text.ts";
+import { namedFirst } from "../../ui/search.ts";
 import { RECORD_KINDS, type RecordKind, type SearchHit } from "../record-kinds.ts";
 
 export interface SearchResult {
@@ -14,27 +15,30 @@ export async function searchRecords(typed: string): Promise<SearchResult> {
   const replies = await Promise.allSettled(RECORD_KINDS.map(({ find }) => find(query)));
   const failed = RECORD_KINDS.filter((_, index) => replies[index]?.status === "rejected");
   if (failed.some(({ required }) => required)) return { records: [], incomplete: true };
+  const found = RECORD_KINDS.flatMap((kind, index) => {
+    const reply = replies[index];
+    const hits = reply?.status === "fulfilled" ? reply.value : [];
+    const matching = hits.filter((hit) => matchesQuery(kind, hit, query));
+    return matching.slice(0, kind.limit).map((hit) => ({ kind, hit }));
+  });
+  const sorted = namedFirst(found, ({ hit }) => hit.name, query);
   return {
-    records: RECORD_KINDS.flatMap((kind, index) => {
-      const reply = replies[index];
-      const hits = reply?.status === "fulfilled" ? reply.value : [];
-      const matching = hits.filter((hit) => matchesQuery(kind, hit, query));
-      return matching.slice(0, kind.limit).map((hit) => ({ kind, hit }));
-    }),
+    records: [...Map.groupBy(sorted, ({ kind }) => kind).values()].flat(),
     incomplete: failed.length > 0,
   };
 }
 
-/** Also filters the last result while the user types on, until the next result arrives. */
+/** `isLate` is true while the user types on, until the next result arrives. */
 export function matchesQuery(
   { matchesAllWords }: RecordKind,
-  { name, searchText }: SearchHit,
+  { name, note, searchText }: SearchHit,
   query: string,
+  isLate = false,
 ): boolean {
-  const text = foldText(name, searchText);
+  const text = foldText(name, searchText, matchesAllWords ? null : note);
   const hasWord = (word: string) => {
     const digits = /[a-z]/.test(word) ? "" : word.replace(/\D|^0+/g, "");
     return text.includes(word) || (digits !== "" && text.includes(digits));
   };
-  return !matchesAllWords || splitWords(query).every((word) => hasWord(foldText(word)));
+  return !(matchesAllWords || isLate) || splitWords(query).every((word) => hasWord(foldText(word)));
 }

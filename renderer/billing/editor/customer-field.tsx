@@ -5,6 +5,7 @@ import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { findContacts } from "../../records/picks.ts";
 import { Combobox, type ComboboxOption } from "../../ui/combobox.tsx";
 import { FormField } from "../../ui/form.tsx";
+import { namedFirst } from "../../ui/search.ts";
 import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { EditorState } from "./use-editor.ts";
@@ -105,7 +106,10 @@ const CustomerInput = ({ text, onClear, ...combobox }: CustomerInputProps) => (
       <button
         type="button"
         aria-label="Clear"
-        onClick={onClear}
+        onClick={({ currentTarget }) => {
+          onClear();
+          currentTarget.parentElement?.querySelector("input")?.focus();
+        }}
         className="absolute inset-y-0 right-1.5 my-auto flex size-6 items-center justify-center rounded-sm text-second hover:bg-fill hover:text-ink"
       >
         <X size={14} />
@@ -120,7 +124,7 @@ async function findCustomers(text: string): Promise<CustomerOption[]> {
     findContacts(text),
     apiClient.companies.pick(text),
   ]);
-  return [
+  const found: CustomerOption[] = [
     ...contacts.map(({ id, name, detail }) => ({
       id: `c:${id}`,
       label: name,
@@ -134,4 +138,5 @@ async function findCustomers(text: string): Promise<CustomerOption[]> {
       record: { kind: "company" as const, id, name },
     })),
   ];
+  return namedFirst(found, ({ label }) => label, text);
 }

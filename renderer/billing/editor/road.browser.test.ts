@@ -13,6 +13,7 @@ test("an invoice can be written by keyboard, survives a crash, keeps a colleague
     await api.invoiceSettings.update({ default_currency: "CAD", currencies: { USD: "0.5" }, before: {} });
     const { id: company_id } = await api.companies.create({ name: "Moretti Wine Bar" });
     await api.companies.create({ name: "Bakery" });
+    await api.contacts.create({ first_name: "Ada", email: "ada@moretti.test", company_id });
     await api.billingProfiles.create({ company_id, currency: "CAD", payment_terms_days: 14 });
     const work = { company_id, rate: "80" };
     await api.timeEntries.create({ ...work, description: "Fitting", duration: "1:00" });
@@ -41,8 +42,11 @@ test("an invoice can be written by keyboard, survives a crash, keeps a colleague
 
   await goTo(page, "/invoices/new");
   await page.getByRole("combobox", { name: "Customer" }).focus();
+  await page.keyboard.type("bakery");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Clear" }).click();
+  // The company comes before its employees.
   await page.keyboard.type("moretti");
-  await page.getByRole("option", { name: /Moretti/ }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByText("Billing profile: CAD · 14-day terms").waitFor();
   await page.getByRole("combobox", { name: "Item" }).focus();
@@ -70,7 +74,7 @@ test("an invoice can be written by keyboard, survives a crash, keeps a colleague
   await page.getByText("2 lines of worked time came off: it wasn't for Bakery.").waitFor();
   await expect.poll(() => total(page).textContent()).toBe("CAD 144.64");
   await customer.fill("moretti");
-  await page.getByRole("option", { name: /Moretti/ }).press("Enter");
+  await customer.press("Enter");
   await page.getByRole("button", { name: "Add unbilled time" }).press("Enter");
   await page.getByRole("button", { name: "Add 2 entries · 1h 30m" }).press("Enter");
   await expect.poll(() => total(page).textContent()).toBe("CAD 280.24");

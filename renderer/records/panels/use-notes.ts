@@ -5,6 +5,7 @@ import { apiClient } from "../../api/client.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { confirm } from "../../ui/confirm.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
+import { createQueue } from "../../ui/queue.ts";
 import { changedMeanwhile } from "../form/changed-meanwhile.ts";
 
 /** The record that new notes belong to. */
@@ -17,27 +18,28 @@ export type Notes = ReturnType<typeof useNotes>;
 /** `change` updates the list after each successful save. */
 export function useNotes(list: readonly Note[], link: NoteLink, change: Change) {
   const { text, setText, putBack } = useNoteDraft(`note ${Object.values(link)}`);
-  const [saving, setSaving] = useState(false);
+  const [unsaved, setUnsaved] = useState(0);
+  const [inTurn] = useState(createQueue);
 
   return {
     list,
     text,
     setText,
-    saving,
+    saving: unsaved > 0,
     async add() {
       const body = text.trim();
-      if (!body || saving) return;
-      setSaving(true);
+      if (!body) return;
+      setUnsaved((count) => count + 1);
       // So that the user can write the next note meanwhile.
       setText("");
       try {
-        const note = await apiClient.notes.create({ body, ...link });
+        const note = await inTurn(() => apiClient.notes.create({ body, ...link }));
         change((notes) => [note, ...notes]);
       } catch (failure) {
         putBack(body);
         toast.error(cleanErrorMessage(failure, "Could not save the note"));
       } finally {
-        setSaving(false);
+        setUnsaved((count) => count - 1);
       }
     },
     /** Throws if somebody else has changed the note. The editor shows that. */
