@@ -1,5 +1,6 @@
 /** Takes dates out of a series. Their guests still know them, and their copies in outside calendars stay the same. */
 import { passOnGuests } from "../calendar/known-dates.ts";
+import { separateLinks } from "../calendar/separate-links.ts";
 import { type Tx, update } from "../core/store/account.ts";
 import { nameOfDate, renameCopies } from "./copies.ts";
 import { loadSeries, materializeDate, saveSeries } from "./dates.ts";
@@ -49,25 +50,42 @@ export function separateGuests(tx: Tx, before: TaskRow, scope?: "future"): strin
   const task = taskById(tx, before.id);
   const { recurrence_root: root, series_date: day } = task;
   if (!root || !day || guestOf(task) === guestOf(before)) return [];
+  if (scope && task.id === root) return [];
   if (scope) {
-    if (task.id !== root) beginOwnSeries(tx, root, task.id, day);
+    beginOwnSeries(tx, root, task.id, day);
+    passOnGuests(tx, root, task.id, { from: day });
+    separateLinks(tx, root, task.id);
     return [];
   }
   const former = { ...before, series_date: day };
-  const series = loadSeries(tx, root);
   if (task.id !== root) {
-    leaveSeries(tx, root, [former], series);
+    leaveSeries(tx, root, [former], loadSeries(tx, root));
+    separateLinks(tx, root, task.id);
     return [];
   }
-  // The id of the first date is also the id of the series, so the later dates need another one.
-  const [next] = datesFrom(series, dayAfter(day)).take(1);
-  const rest = next && materializeDate(tx, root, next[0]).id;
-  if (next && rest) beginOwnSeries(tx, root, rest, next[0]);
+  const rest = passOnSeries(tx, root, day);
   leaveSeries(tx, root, [former], []);
-  return rest ? [rest] : [];
+  if (!rest) return [];
+  if (before.due_at) passOnGuests(tx, rest, root, { day, start: before.due_at });
+  separateLinks(tx, rest, root);
+  return [rest];
 }
 
 const guestOf = ({ kind, contact_id }: TaskRow) => (kind === "meeting" ? contact_id : null);
+
+/**
+ * The id of the first date is also the id of the series. So before that date leaves it, the series gets the id of its next
+ * date, with its guests and their links. Returns this id, or undefined if there is no other date.
+ */
+function passOnSeries(tx: Tx, root: string, first: string): string | undefined {
+  const [next] = datesFrom(loadSeries(tx, root), dayAfter(first)).take(1);
+  if (!next) return undefined;
+  const [day] = next;
+  const { id } = materializeDate(tx, root, day);
+  beginOwnSeries(tx, root, id, day);
+  tx.run("UPDATE bookings SET task_id = ? WHERE task_id = ?", id, root);
+  return id;
+}
 
 function beginOwnSeries(tx: Tx, root: string, id: string, day: string): void {
   const series = loadSeries(tx, root);
@@ -80,5 +98,4 @@ function beginOwnSeries(tx: Tx, root: string, id: string, day: string): void {
   saveSeries(tx, id, beginSeries(series, day));
   saveSeries(tx, root, endSeries(series, dayBefore(day)));
   renameCopies(tx, root, day, (date) => nameOfDate(id, date));
-  passOnGuests(tx, root, id, { from: day });
 }

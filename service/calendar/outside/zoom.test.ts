@@ -233,3 +233,36 @@ test("Home no longer asks for the link to a meeting after its last date", async 
   await service.passDays(4);
   expect(await stopped()).toEqual([]);
 });
+
+test("a date of a series that goes to another customer gets a Zoom meeting of its own", async () => {
+  const { meetings, env } = await fakeZoom();
+  const { service, maya } = await shop({}, env);
+  await maya.call("PUT", "/integrations/zoom", keys);
+  const add = async (first_name: string) => {
+    const fields = { first_name, email: `${first_name}@b.test` };
+    return (await maya.call<{ contact: { id: string } }>("POST", "/contacts", fields)).body.contact;
+  };
+  const [ada, ben] = [await add("ada"), await add("ben")];
+  const { body } = await maya.call<{ task: Task }>("POST", "/tasks", {
+    ...{ title: "Lesson", kind: "meeting", location: "Zoom", contact_id: ada.id },
+    ...{ due_at: "2027-03-02T15:00:00.000Z", reminder_sms_hours: [1], recurrence: "weekly" },
+  });
+  const settle = async () => {
+    for (let minute = 0; minute < 4; minute++) {
+      await service.service.tick();
+      service.setTime(60_000);
+    }
+  };
+  await settle();
+  // The first date has the id of the series.
+  await maya.call("PATCH", `/tasks/${body.task.id}`, { contact_id: ben.id });
+  await settle();
+  const path = "/tasks?from=2027-03-01T12:00:00Z&to=2027-03-10T12:00:00Z";
+  const places = async () =>
+    (await maya.call<{ tasks: Task[] }>("GET", path)).body.tasks.map(({ location }) => location);
+  const [link931, link932] = ["https://zoom.test/j/931", "https://zoom.test/j/932"];
+  expect(await places()).toEqual([link932, link931]);
+  await maya.call("DELETE", `/tasks/${body.task.id}`);
+  await settle();
+  expect([...meetings.keys()]).toEqual(["931"]);
+});
