@@ -37,14 +37,18 @@ export function mergeRow(tx: Tx, id: string, values: ContactFields, how: MergeOp
   const before = contactById(tx, id);
   const hasOwnName =
     isNamed(before) && (before.last_name || before.first_name !== companyName(tx, before));
+  const newName = foldText(details.first_name, details.last_name);
+  const isLonger = addsWords(fullName(before), newName);
+  const hasSameWords = wordsIn(fullName(before)).symmetricDifference(wordsIn(newName)).size === 0;
   const changes = Object.entries(withoutEmpty(details)).filter(([name, value]) => {
     const former = before[name as keyof typeof details];
     if (name === "first_name" && isPlaceholderName(values.email, value)) return !fullName(before);
     const isName = name === "first_name" || name === "last_name";
-    if (isName && hasOwnName && onlyAddsWords(before, details)) {
+    if (isName && hasOwnName && isLonger) {
       // The last name of "Ellie" is filled in.
       return former ? foldText(former) === foldText(value) : !fullName(before).includes(" ");
     }
+    if (isName && former && !hasSameWords && addsWords(`${former}`, `${value}`)) return false;
     return !former || !(how.onlyFills || (isName && isInitialOf(`${value}`, `${former}`)));
   });
   const patch: typeof details = Object.fromEntries(changes);
@@ -65,15 +69,11 @@ export function mergeRow(tx: Tx, id: string, values: ContactFields, how: MergeOp
   return { from: fullName(before), to: fullName(after) };
 }
 
-type Names = Pick<ContactFields, "first_name" | "last_name">;
+const wordsIn = (name: string) => new Set(foldText(name).split(/\s+/));
 
 /** True for "Ellie Wood Teddy" in place of "Ellie Wood", because people add such words to remember somebody's dog. */
-function onlyAddsWords(former: Names, names: Names): boolean {
-  const [before, after] = [former, names].map(
-    ({ first_name, last_name }) => new Set(foldText(first_name, last_name).split(/\s+/)),
-  ) as [Set<string>, Set<string>];
-  return before.isSubsetOf(after) && after.size > before.size;
-}
+const addsWords = (former: string, name: string): boolean =>
+  wordsIn(former).isSubsetOf(wordsIn(name)) && wordsIn(name).size > wordsIn(former).size;
 
 type Phones = Pick<ContactFields, "phone" | "phone_secondary">;
 const PHONES = ["phone", "phone_secondary"] as const;
