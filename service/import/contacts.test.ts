@@ -392,3 +392,21 @@ test("a preview lists the contacts whose name changes", async () => {
   const same = [{ first_name: "ADA", last_name: "LONG", email: "ada@x.test", city: "Leeds" }];
   expect((await preview(client, same)).renamed).toEqual([]);
 });
+
+test.each([
+  ["Ellie|Wood", "Ellie|Wood Teddy", "Ellie|Wood"],
+  ["Ellie|Wood", "Ellie Marie|Wood", "Ellie|Wood"],
+  ["Ellie|", "Ellie|Wood", "Ellie|Wood"],
+  ["J.|Wood", "Jane|Wood Teddy", "Jane|Wood"],
+  ["Anna Maria|Roy", "Anna|Maria Roy", "Anna|Maria Roy"],
+  ["ada|", "Ada|Long", "Ada|Long"],
+  ["Ada|Long", "Ada|Short", "Ada|Short"],
+])("the stored name %j and the imported one %j become %j", async (stored, imported, expected) => {
+  const client = await testService().signUp();
+  for (const name of [stored, imported, imported]) {
+    const [first_name, last_name] = name.split("|");
+    await importRows(client, [{ first_name, last_name, email: "ada@x.test" }]);
+  }
+  const [{ first_name, last_name } = {} as ContactRecord] = people(client);
+  expect(`${first_name}|${last_name ?? ""}`).toBe(expected);
+});

@@ -1,5 +1,5 @@
 /** Updates an existing contact from a row of the file. */
-import type { ContactFields } from "../../domain/api/contacts.ts";
+import type { ContactFields, ContactRecord } from "../../domain/api/contacts.ts";
 import type { Renamed } from "../../domain/api/import.ts";
 import { isInitialOf } from "../../domain/import/people.ts";
 import { phoneKey } from "../../domain/phone.ts";
@@ -37,19 +37,14 @@ export function mergeRow(tx: Tx, id: string, values: ContactFields, how: MergeOp
   const before = contactById(tx, id);
   const hasOwnName =
     isNamed(before) && (before.last_name || before.first_name !== companyName(tx, before));
-  const newName = foldText(details.first_name, details.last_name);
-  const isLonger = addsWords(fullName(before), newName);
-  const hasSameWords = wordsIn(fullName(before)).symmetricDifference(wordsIn(newName)).size === 0;
   const changes = Object.entries(withoutEmpty(details)).filter(([name, value]) => {
     const former = before[name as keyof typeof details];
     if (name === "first_name" && isPlaceholderName(values.email, value)) return !fullName(before);
-    const isName = name === "first_name" || name === "last_name";
-    if (isName && hasOwnName && isLonger) {
-      // The last name of "Ellie" is filled in.
-      return former ? foldText(former) === foldText(value) : !fullName(before).includes(" ");
+    if (name === "first_name" || name === "last_name") {
+      if (isInitialOf(`${value}`, `${former}`)) return false;
+      if (hasOwnName && onlyAddsWords(before, details, name)) return false;
     }
-    if (isName && former && !hasSameWords && addsWords(`${former}`, `${value}`)) return false;
-    return !former || !(how.onlyFills || (isName && isInitialOf(`${value}`, `${former}`)));
+    return !former || !how.onlyFills;
   });
   const patch: typeof details = Object.fromEntries(changes);
   // The former first name was "info" or the company's name, so it isn't kept beside a real last name.
@@ -69,11 +64,28 @@ export function mergeRow(tx: Tx, id: string, values: ContactFields, how: MergeOp
   return { from: fullName(before), to: fullName(after) };
 }
 
-const wordsIn = (name: string) => new Set(foldText(name).split(/\s+/));
+/**
+ * True for "Ellie Wood Teddy" in place of "Ellie Wood", because people add such words to remember somebody's dog. The
+ * last name of "Ellie" is missing, so "Wood" isn't such a word.
+ */
+function onlyAddsWords(
+  before: ContactRecord,
+  names: ContactFields,
+  field: "first_name" | "last_name",
+): boolean {
+  const [former, words] = [before, names].map(({ first_name, last_name }) =>
+    wordsIn(foldText(first_name, last_name)),
+  ) as [Set<string>, Set<string>];
+  const [formerPart, part] = [foldText(before[field]), foldText(names[field])];
+  if (addsTo(former, words)) return formerPart ? formerPart !== part : former.size > 1;
+  // "Anna Maria" and "Roy" may also be written as "Anna" and "Maria Roy".
+  const isSame = former.symmetricDifference(words).size === 0;
+  return Boolean(formerPart) && !isSame && addsTo(wordsIn(formerPart), wordsIn(part));
+}
 
-/** True for "Ellie Wood Teddy" in place of "Ellie Wood", because people add such words to remember somebody's dog. */
-const addsWords = (former: string, name: string): boolean =>
-  wordsIn(former).isSubsetOf(wordsIn(name)) && wordsIn(name).size > wordsIn(former).size;
+const wordsIn = (name: string) => new Set(name.split(/\s+/));
+const addsTo = (former: Set<string>, words: Set<string>): boolean =>
+  former.isSubsetOf(words) && words.size > former.size;
 
 type Phones = Pick<ContactFields, "phone" | "phone_secondary">;
 const PHONES = ["phone", "phone_secondary"] as const;
