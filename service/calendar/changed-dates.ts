@@ -7,7 +7,8 @@ import { describeStart } from "./times.ts";
 
 export const HAS_NEW_LOCATION = "has a new place.";
 export const HAS_MOVED = "has moved. The new time is:";
-const MAX_DATES = 3;
+/** The message names so many dates if the later ones have changed alike. */
+export const MAX_DATES = 3;
 
 /** Names appointments that have left the series, because the customer may think that they end with the others. */
 export const keptLines = (

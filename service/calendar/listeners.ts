@@ -72,7 +72,7 @@ export const onMeetingChanged: Listener = listen(
     for (const booking of bookingsAt(tx, entity_id)) {
       const news = newsFor(tx, booking, tx.now);
       // Dates are also deleted when a series gets other dates, and the owner may still be choosing these.
-      const isCancellation = name === "task.deleted" && (!booking.start_at || isOfCancelled(news));
+      const isCancellation = name === "task.deleted" && (!booking.start_at || hasCancelled(news));
       if (news) planMessages(tx, booking.id, isCancellation ? UNDO_SHOWN_MS : WAIT_MS);
       else planReminders(tx, booking);
     }
@@ -80,8 +80,8 @@ export const onMeetingChanged: Listener = listen(
   { wants: ({ entity_id }, db) => bookingsAt(db, entity_id).length > 0 },
 );
 
-const isOfCancelled = (news: News | undefined): boolean =>
-  news?.kind === "dates" && news.moved.every(({ to }) => !to);
+const hasCancelled = (news: News | undefined): boolean =>
+  news?.kind === "dates" && news.moved.some(({ to }) => !to);
 
 /** For one date of a series, these are the bookings of the series. */
 function bookingsAt(db: Db, taskId: string): Booking[] {

@@ -1,6 +1,7 @@
 /** Compares what a guest was last told with the present meeting. All messages about changes begin here. */
 import { dateKeyInZone } from "../../domain/zones.ts";
 import type { Db } from "../core/store/sqlite.ts";
+import { MAX_DATES } from "./changed-dates.ts";
 import { newLocation } from "./known-dates.ts";
 import { comingParts, newRepeat, type RepeatPart } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
@@ -39,14 +40,15 @@ export function newsFor(db: Db, booking: Booking, now: string): News | undefined
 
 function repeatNews(db: Db, booking: Booking, now: string): News | undefined {
   const { told_dates, told_repeat, task_id } = booking;
-  const hasBegun = !told_dates && !told_repeat;
-  const begun = hasBegun ? comingParts(db, task_id, now).at(-1) : undefined;
-  const change = begun
-    ? { part: begun, former: null, knownFrom: "", isLonger: true }
+  const moved = movedDates(db, booking, now);
+  // The meeting has just begun to repeat, or the booking comes from a backup that doesn't name the rule.
+  const isRuleUnknown = !told_repeat && (!told_dates || moved.length > MAX_DATES);
+  const unknown = isRuleUnknown ? comingParts(db, task_id, now).at(-1) : undefined;
+  const change = unknown
+    ? { part: unknown, former: null, knownFrom: "", isLonger: true }
     : newRepeat(db, booking, now);
   if (!change) return undefined;
   const { part, former, knownFrom, isLonger } = change;
-  const moved = movedDates(db, booking, now);
   const [first] = moved;
   const hasEnded = first && !nextDate(db, booking, first.from);
   // The messages about the end of a series, and about its last date alone, name the dates.

@@ -10,7 +10,8 @@ import { presentRepeat } from "./repeat-rule.ts";
 import type { Booking, RsvpStatus } from "./rows.ts";
 
 const PERIOD_MS = 200 * DAY_MS;
-const YEAR_MS = 365 * DAY_MS;
+const MONTH_MS = 31 * DAY_MS;
+const YEAR_MS = 366 * DAY_MS;
 
 export interface MeetingDate {
   start: string;
@@ -46,7 +47,7 @@ export function presentDates(
 ): KnownDates {
   const root = rootOf(db, task_id);
   if (root && start_at) {
-    const dates = toKnownDates(Object.entries(datesOf(db, root, now, PERIOD_MS)));
+    const dates = toKnownDates(Object.entries(datesToTell(db, root, now)));
     return { ...dates, told_repeat: presentRepeat(db, root) };
   }
   return {
@@ -65,7 +66,7 @@ export function withNewDates(db: Db, booking: Booking, now: string) {
       .sort()
       .at(-1) ?? "";
   const root = booking.start_at && rootOf(db, booking.task_id);
-  const upcoming = root ? Object.entries(datesOf(db, root, now, PERIOD_MS)) : [];
+  const upcoming = root ? Object.entries(datesToTell(db, root, now)) : [];
   const further = toKnownDates(upcoming.filter(([, { start }]) => start > last));
   const coming = known.filter(([, start]) => start > now);
   const knownStarts = coming
@@ -77,6 +78,12 @@ export function withNewDates(db: Db, booking: Booking, now: string) {
     told_dates: join(coming, further.told_dates),
     told_places: join(knownStarts, further.told_places),
   };
+}
+
+/** Returns the dates that a guest knows. Of a yearly series, this is the next one. */
+function datesToTell(db: Db, root: string, now: string): Dates {
+  const dates = datesOf(db, root, now, PERIOD_MS);
+  return Object.keys(dates).length > 0 ? dates : datesOf(db, root, now, YEAR_MS);
 }
 
 const toKnownDates = (dates: [string, MeetingDate][]) => ({
@@ -93,9 +100,9 @@ export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
   const knownDates = (told_dates ? toldDates(booking) : single)
     .filter(([, start]) => start > now)
     .sort(([, first], [, second]) => (first < second ? -1 : 1));
-  const [next] = knownDates;
-  if (!next) return [];
-  const present = presentByDay(db, booking, now, next[0]);
+  const [next, last] = [knownDates[0], knownDates.at(-1)];
+  if (!next || !last) return [];
+  const present = presentByDay(db, booking, now, next[0], last[1]);
   const moved = knownDates.flatMap(([day, from]): MovedDate[] => {
     const date = present[day];
     if (!date) return [{ from, to: null }];
@@ -106,11 +113,12 @@ export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
 }
 
 /** Without a series, the meeting is the next date that the guest knows, whatever its time is now. */
-function presentByDay(db: Db, booking: Booking, now: string, next: string): Dates {
+function presentByDay(db: Db, booking: Booking, now: string, next: string, last: string): Dates {
   const { start_at: start, location, rsvp_status, task_id } = booking;
   if (!start) return {};
   const root = rootOf(db, task_id);
-  if (root) return datesOf(db, root, now, PERIOD_MS);
+  // The last date may have moved to a later day.
+  if (root) return datesOf(db, root, now, Date.parse(last) - Date.parse(now) + MONTH_MS);
   return start > now ? { [next]: { start, location, rsvp_status } } : {};
 }
 

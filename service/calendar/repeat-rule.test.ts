@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { calendarMigrations } from "./schema.ts";
+import { addEvent, mailServer, shop } from "./testing.ts";
+
+test.each([
+  ["daily", "03-02", "It repeats every day."],
+  ["weekdays", "03-02", "It repeats every day from Monday to Friday."],
+  ["weekly", "03-07", "It repeats every week."],
+  ["monthly", "03-09", "It repeats every month."],
+  ["monthly", "03-31", "It repeats every month."],
+  ["yearly", "11-05", "It repeats every year."],
+])(
+  "guests of a %s meeting on %s hear how it repeats, and get no news after an update",
+  async (recurrence, day, sentence) => {
+    const mails = await mailServer();
+    const { maya, service } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+    const ana = { first_name: "Ana", email: "ana@b.test" };
+    const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", ana);
+    const meeting = await addEvent(maya, {
+      ...{ title: "Talk", kind: "meeting", contact_id: body.contact.id, recurrence },
+      ...{ due_at: `2027-${day}T15:00:00.000Z`, reminder_sms_hours: [1] },
+    });
+    for (let i = 0; i < 3; i++) await service.service.tick();
+    expect(mails.last()).toContain(`\n${sentence}\n`);
+
+    // Bookings from before the update get the same rule that is stored now.
+    const told = () =>
+      maya.account.get<{ told_repeat: string }>("SELECT told_repeat FROM bookings");
+    const { rule } = JSON.parse(told()?.told_repeat ?? "");
+    const { run } = calendarMigrations.find(({ name }) => name === "calendar:told-repeat") ?? {};
+    const [statement = ""] = /UPDATE bookings[\s\S]*'cancelled'/.exec(`${run}`) ?? [];
+    maya.account.write((tx) => tx.run(statement));
+    expect(told()).toEqual({ told_repeat: JSON.stringify({ rule }) });
+
+    await maya.call("PATCH", `/tasks/${meeting.body.task.id}?scope=future`, { title: "Long talk" });
+    for (let i = 0; i < 3; i++) {
+      await service.service.tick();
+      service.setTime(130_000);
+    }
+    expect(mails.subjects()).toHaveLength(1);
+  },
+);
