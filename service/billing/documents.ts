@@ -17,6 +17,7 @@ import {
   type BillingFields,
   type DocumentContent,
   type DocumentFields,
+  type Line,
   type RowOf,
   readRow,
   type Tax,
@@ -69,15 +70,23 @@ export function isExempt(
   return isTaxed && taxed.length > 0 && taxed.every(({ rate }) => rate === null);
 }
 
-/** Returns the taxes of the last issued invoice that has any. Looks at the last 1,000, so that this takes no time. */
+/**
+ * Returns the taxes with which a new document starts: those of the last issued invoice that has any. If its lines have
+ * different rates, returns those of one line, because all lines of a new document carry all of its taxes. Looks at the
+ * last 1,000 invoices, so that this takes no time.
+ */
 export function lastTaxes(db: Db): Tax[] {
-  const last = db.get<{ taxes: string }>(
-    `SELECT taxes FROM (
-       SELECT taxes FROM invoices WHERE status NOT IN ('draft', 'void') AND deleted_at IS NULL
+  const last = db.get<{ taxes: string; lines: string }>(
+    `SELECT taxes, lines FROM (
+       SELECT taxes, lines FROM invoices WHERE status NOT IN ('draft', 'void') AND deleted_at IS NULL
        ORDER BY issue_date DESC, created_at DESC LIMIT 1000
      ) WHERE taxes <> '[]' LIMIT 1`,
   );
-  return last ? JSON.parse(last.taxes) : [];
+  if (!last) return [];
+  const taxes: Tax[] = JSON.parse(last.taxes);
+  const lines: Line[] = JSON.parse(last.lines);
+  const taxesOfLines = lines.map(({ tax_ids }) => taxes.filter(({ id }) => tax_ids.includes(id)));
+  return taxesOfLines.toSorted((a, b) => b.length - a.length)[0] ?? [];
 }
 
 /** Returns what issuing stores in a document: number, customer, business and totals. */

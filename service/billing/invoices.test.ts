@@ -201,7 +201,10 @@ test("a list can begin with the invoice that was changed last", async () => {
 test("a new document starts with the taxes of the last issued invoice that has any and isn't void", async () => {
   const { call, draft, issued } = await billingAccount();
   const taxed = { taxes: [GST], lines: [line({ tax_ids: ["t1"] })] };
-  await issued(taxed);
+  // All lines of the new document would carry both.
+  const otherRate = { id: "t2", name: "VAT", rate: "20" };
+  const lines = [line({ tax_ids: ["t1"] }), line({ tax_ids: ["t2"] })];
+  await issued({ taxes: [GST, otherRate], lines });
   const voided = await issued({ ...taxed, taxes: [{ ...GST, rate: "7" }] });
   await call("DELETE", `/invoices/${voided.id}`);
   await issued();

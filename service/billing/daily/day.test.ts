@@ -6,7 +6,8 @@ import { mailSink } from "../../core/mail/testing.ts";
 import { noteNumbersSetBack } from "../../core/store/restored.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { sendReceiptLater } from "../emails/receipts.ts";
-import { recordPayment } from "../payments.ts";
+import { recordDeposit, recordPayment } from "../payments.ts";
+import { quoteById } from "../quotes/quotes.ts";
 import { billingAccount, line } from "../testing.ts";
 import { stepDue } from "./reminders.ts";
 
@@ -241,6 +242,28 @@ test("reminders go only to customers who got the invoice and still owe money, on
     "Reminder: invoice INV-0006, USD 150.00",
   ]);
   expect(unsent.sent_at).toBeNull();
+});
+
+test("a customer whose deposit was refunded before the invoice is reminded of the invoice", async () => {
+  const { url, mails } = await mailSink();
+  const env = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
+  const { service, account, call, quoted } = await billingAccount({ env });
+  await call("PUT", "/invoice-settings/reminders", { enabled: true, days: [3], before: [] });
+  const { id } = await quoted();
+  await call("POST", `/quotes/${id}/accept`, {});
+  for (const amount_minor of [10_000, -10_000]) {
+    const method = amount_minor < 0 ? "refund" : "card";
+    account.write((tx) => recordDeposit(tx, quoteById(tx, id), { method, amount_minor }));
+  }
+  service.setTime("2027-03-02T10:00:00Z");
+  const { body } = await call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`);
+  await call("POST", `/invoices/${body.invoice_id}/issue`);
+  await call("POST", `/invoices/${body.invoice_id}/send`, { sent_at: null });
+  await service.passDays(40);
+  expect((await mails()).map(({ subject }) => subject)).toEqual([
+    expect.stringContaining("Invoice INV-0001"),
+    "Reminder: invoice INV-0001, USD 100.00",
+  ]);
 });
 
 test("a reminder that waits for the mail server isn't sent if the invoice is paid meanwhile", async () => {

@@ -9,10 +9,12 @@ import type { BilledTo } from "../rows.ts";
 
 /** Whether the customer of an invoice `i` owes something. */
 export const IS_OWED = `i.status IN ('issued', 'partially_paid') AND i.balance_minor > 0
-  -- If a paid invoice was partly refunded, the customer isn't asked for that money.
+  -- If a paid invoice was partly refunded, the customer isn't asked for that money. Entries from before this invoice,
+  -- such as a refunded deposit, count as one sum, because the invoice asks for the rest.
   AND i.total_minor > (
     SELECT coalesce(max(paid), 0) FROM (
-      SELECT sum(p.amount_minor) OVER (ORDER BY p.created_at, p.rowid) AS paid
+      SELECT sum(p.amount_minor) OVER (
+        ORDER BY max(p.created_at, i.created_at), iif(p.created_at < i.created_at, 0, p.rowid)) AS paid
       FROM invoice_payments p
       WHERE p.invoice_id = i.id AND p.reversed_at IS NULL AND p.deleted_at IS NULL))`;
 
