@@ -74,8 +74,11 @@ export function valueAt(values: RunValues, path: string): unknown {
     return readPayloadPath(values.entity, path) ?? readPayloadPath(values.contact, path);
   }
   const value = readPayloadPath(values, path);
-  if (value !== undefined || root !== "trigger") return value;
-  return readPayloadPath(values.trigger.payload, path.slice("trigger.".length));
+  if (value !== undefined) return value;
+  const field = path.slice(`${root}.`.length);
+  // The editor used to offer the contact's fields as `entity.…` whatever starts the workflow, so many conditions contain them.
+  if (root === "entity") return readPayloadPath(values.contact, field);
+  return root === "trigger" ? readPayloadPath(values.trigger.payload, field) : undefined;
 }
 
 /** Options for `fillTemplateVariables` and `fillEmailHtml`. */

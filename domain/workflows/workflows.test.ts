@@ -40,6 +40,8 @@ const conditions: [field: string, op: ComparisonOp, value: string | boolean, hol
   ["entity.constructor", "is_empty", "", true],
   ["entity.tags", "includes_tag", "vip", true],
   ["entity.tags", "includes_tag", "vi", false],
+  // Deals have no first name, but their contact has.
+  ["entity.first_name", "equals", "Ada", true],
   ["entity.value_cents", "greater_than", "500000", true],
   ["entity.value_cents", "less_or_equal", "600000", true],
   ["entity.value_cents", "less_than", "", false],

@@ -14,7 +14,7 @@ import { planFiring } from "./schedule.ts";
 const CONDITION_FIELDS: Record<string, RegExp> = {
   tags: /(^|\.)(tags|tag_name)$/,
   contact_statuses: /^((entity|contact)\.)?status$/,
-  deal_stages: /(^|\.)((to_|from_)?stage_name|to_stage)$/,
+  deal_stages: /(^|\.)((to_|from_)?stage_name|to_stage)$|^(entity\.)?stage$/,
   pipelines: /(^|\.)pipeline_name$/,
   lead_forms: /(^|\.)form_name$/,
   meeting_types: /(^|\.)meeting_type_name$/,

@@ -85,17 +85,25 @@ test("the editor only offers fields that invoices, payments and quotes have", as
   expect(missing).toEqual([]);
 });
 
-test("a workflow can ask for a deal's pipeline, also after that was renamed", async () => {
+test("a workflow can ask for a deal's pipeline and stage, also after both were renamed", async () => {
   const { maya, service } = await shop();
   const { call, account } = maya;
   const workflows = workflowsOf(maya, service);
-  const pipeline = account.get<{ id: string; name: string }>("SELECT id, name FROM pipelines");
+  const stage = account.get<Record<"id" | "name" | "pipeline" | "pipeline_id", string>>(
+    `SELECT s.id, s.name, p.name AS pipeline, p.id AS pipeline_id
+     FROM deal_stages s JOIN pipelines p ON p.id = s.pipeline_id ORDER BY s.position LIMIT 1`,
+  );
+  const all = [
+    { field: "entity.pipeline_name", op: "equals", value: stage?.pipeline },
+    { field: "entity.stage", op: "equals", value: stage?.name },
+  ] as const;
   const { id } = await workflows.create({
     trigger_event: "deal.created",
-    condition: { all: [{ field: "entity.pipeline_name", op: "equals", value: pipeline?.name }] },
+    condition: { all: [...all] },
     steps: [step("apply_tag", { tag_name: "New" })],
   });
-  await call("PATCH", `/pipelines/${pipeline?.id}`, { name: "Houses" });
+  await call("PATCH", `/pipelines/${stage?.pipeline_id}`, { name: "Houses" });
+  await call("PATCH", `/deal-stages/${stage?.id}`, { name: "Asked" });
   await call("POST", "/deals", { title: "Roof" });
   await workflows.settle(3);
   expect(await workflows.runs(id)).toMatchObject([{ status: "completed" }]);

@@ -136,7 +136,9 @@ const READERS: Record<string, (db: Source, id: string, payload: Values) => Value
     const deal = loadDeal(db, id);
     const company = { name: deal.company_name };
     const values = { ...tagsAndCustomFields(deal), ...nameAndAmount(db, { ...deal }), company };
-    return { ...deal, ...values, pipeline_name: pipelineOf(db, deal.stage_id) };
+    // Most people type `entity.stage`.
+    const stage = { stage: deal.stage_name, pipeline_name: pipelineOf(db, deal.stage_id) };
+    return { ...deal, ...values, ...stage };
   },
   task(db, id) {
     const task = loadTask(db, id);
