@@ -68,7 +68,7 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     after: "Postal code",
     title: "Country",
     key: "addr_country",
-    headers: "country, country/region, address 1 country",
+    headers: "country, country/region, address 1 country, default address country code",
   },
   {
     after: "Source",
@@ -148,14 +148,14 @@ function knownTarget(plain: string): string | undefined {
   return IMPORT_HEADER_SYNONYMS.get(plain) ?? TARGETS.find((target) => target.key === key)?.title;
 }
 
-/** Guesses headers such as "Ort privat" or "Mailing City", which name home or work too. */
+/** Guesses headers such as "Ort privat" or "Billing Company", which name home or work too. */
 function homeOrWorkTarget(plain: string): string | undefined {
   const target = knownTarget(withoutHomeOrWork(plain));
   return target && HOME_OR_WORK_TARGETS.has(target) ? target : undefined;
 }
 
 const ADDRESS_TARGETS = new Set(["Address", "City", "Province", "Postal code", "Country"]);
-const HOME_OR_WORK_TARGETS = ADDRESS_TARGETS.union(new Set(["Phone", "Phone 2"]));
+const HOME_OR_WORK_TARGETS = ADDRESS_TARGETS.union(new Set(["Phone", "Phone 2", "Company"]));
 
 /** Guesses "Address Line 2" and "City 2", as if they were "Address Line 1" and "City". */
 function numberedAddressTarget(plain: string): string | undefined {

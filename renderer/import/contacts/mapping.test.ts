@@ -27,8 +27,8 @@ test.each([
   ],
   ["Rue (bureau), Pays/Région (domicile), Tél. mobile", "Address, Country, Phone"],
   [
-    "Home Address, Work ZipCode, Mailing City, Work Email",
-    "Address, Postal code, City, Skip column",
+    "Home Address, Work ZipCode, Mailing City, Work Email, Billing Company",
+    "Address, Postal code, City, Skip column, Company",
   ],
 ])("the headers %j are mapped to %j", (headers, targets) => {
   expect(guessMapping(headers.split(", "), [])).toEqual(targets.split(", "));
