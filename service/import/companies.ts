@@ -43,7 +43,11 @@ function withSecondLines(rows: CompanyRow[]): CompanyRow[] {
   return rows.map((row) =>
     isOtherAddress
       ? { ...row, notes: join("\n", row.notes, join(", ", row.street_2, row.city_2)) }
-      : { ...row, street: join(", ", row.street, row.street_2) },
+      : // Some files have the house number in a column of its own.
+        {
+          ...row,
+          street: join(/\d/.test(row.street ?? "") ? ", " : " ", row.street, row.street_2),
+        },
   );
 }
 

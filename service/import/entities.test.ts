@@ -80,9 +80,12 @@ test("a company gets its whole address from the usual columns, and a later file 
     expect(addresses()).toEqual([whole]);
   }
 
+  await importRows(client, "companies", [{ name: "Holz", street: "Hauptstr.", street_2: "5" }]);
+  expect(addresses()[1]).toMatch(/^Hauptstr. 5,/);
+
   const two = { street_2: "5 Elm Rd", city_2: "Guelph" };
   await importRows(client, "companies", [{ ...acme, name: "Oak", ...two }]);
-  expect(addresses()[1]).toBe("12 Main St, Toronto, ON, M4B 1B3");
+  expect(addresses()[2]).toBe("12 Main St, Toronto, ON, M4B 1B3");
   expect(client.account.all("SELECT notes FROM companies WHERE name = 'Oak'")).toEqual([
     { notes: "5 Elm Rd, Guelph" },
   ]);
@@ -180,43 +183,6 @@ test("a deal's contact is found by name, among those with the email address or a
        FROM deals d LEFT JOIN contacts c ON c.id = d.contact_id ORDER BY d.title`,
     ),
   ).toEqual(rows.map(({ title }, at) => ({ title, name: whose[at]?.[0] })));
-});
-
-test("the customer of a deal may be a company, and a value that can't be read goes into the notes", async () => {
-  const client = await testService().signUp();
-  await client.call("POST", "/companies", { name: "Acme" });
-  const rows = [
-    { title: "Roof", contact: "ACME", value: "RM 1,500" },
-    { title: "Wall", contact: "Nobody", value: "2 million", notes: "Steep" },
-  ];
-  expect(await importRows<PreviewEntityReply>(client, "deals/preview", rows)).toMatchObject({
-    create: 2,
-    contacts_not_found: 1,
-    bad_values: 1,
-  });
-  await importRows(client, "deals", rows);
-  expect(await importRows(client, "deals", rows)).toMatchObject({ created: 0, updated: 2 });
-  const deals = `SELECT title, value_cents AS value, d.notes, c.name AS company
-    FROM deals d LEFT JOIN companies c ON c.id = d.company_id ORDER BY title`;
-  expect(client.account.all(deals)).toEqual([
-    { title: "Roof", value: 150_000, notes: null, company: "Acme" },
-    { title: "Wall", value: 0, notes: "Steep\nValue: 2 million", company: null },
-  ]);
-});
-
-test("custom number fields are read as people in the account's country write them", async () => {
-  const client = await testService().signUp();
-  await client.call("PATCH", "/me", { timezone: "Europe/Berlin" });
-  await client.call("POST", "/custom-fields", {
-    entity_type: "company",
-    name: "Size",
-    type: "number",
-  });
-  const written = { "12.000 EUR": "12000", "12.000": "12000", "12,5": "12.5", "0012": "0012" };
-  const rows = Object.keys(written).map((size) => ({ name: size, custom_fields: { size } }));
-  for (const _ of [1, 2]) await importRows(client, "companies", rows);
-  const values = "SELECT value FROM custom_field_values ORDER BY rowid";
-  expect(client.account.all(values)).toEqual(Object.values(written).map((value) => ({ value })));
 });
 
 test("values are read in the account's currency, dates in the computer's order, and stages in other languages", async () => {

@@ -40,7 +40,8 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
     {
       key: "street_2",
       label: "Street address, line 2",
-      headers: "address·2, address·line·2, street·2, street·address·2, suite, unit",
+      headers:
+        "address·2, address·line·2, street·2, street·address·2, suite, unit, house·number, hausnummer, huisnummer, adresszusatz",
     },
     { key: "city_2", label: "City of a second address", headers: "city·2" },
     { key: "address_city", label: "Address city", headers: "address·city" },
