@@ -19,9 +19,18 @@ export function addressWriter(tx: Tx, owner: AddressOwner, search: Searchable) {
       const incomplete = others.find((other) => !isEmpty(other) && includes(address, other));
       if (!incomplete && onlyFirst && others.length > 0) return false;
       changed.add(recordId);
-      if (incomplete) update(tx, owner.table, incomplete.id, missingParts(incomplete, address));
-      else insertAddress(tx, owner, recordId, address, others);
-      return !incomplete;
+      if (incomplete) {
+        update(tx, owner.table, incomplete.id, missingParts(incomplete, address));
+        return false;
+      }
+      const id = insertAddress(tx, owner, recordId, address, others);
+      // Invoices show the main address, so a city alone makes room for a whole address.
+      const main = others.find((other) => other.is_primary);
+      if (main && !main.street && address.street) {
+        update(tx, owner.table, main.id, { is_primary: 0 });
+        update(tx, owner.table, id, { is_primary: 1 });
+      }
+      return true;
     },
     apply() {
       refreshSearch(tx, search, [...changed]);

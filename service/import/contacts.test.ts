@@ -1,6 +1,10 @@
 import { expect, test } from "vitest";
 import type { ContactRecord } from "../../domain/api/contacts.ts";
-import type { ImportContactsReply, PreviewContactsReply } from "../../domain/api/import.ts";
+import type {
+  ImportContactsReply,
+  PreviewContactsReply,
+  UndoneReply,
+} from "../../domain/api/import.ts";
 import { noteExtensions } from "../contacts/numbers.ts";
 import { type Client, testService } from "../testing.ts";
 
@@ -352,6 +356,25 @@ test("tags, statuses, custom fields and addresses are stored as if they were ent
   expect(
     list("SELECT name AS v FROM events WHERE name NOT LIKE 'tag%' AND name <> 'contact.imported'"),
   ).toEqual([]);
+});
+
+test("a whole address becomes the main one in place of another city, until the import is undone", async () => {
+  const client = await testService().signUp();
+  const batch_id = "0190d5a0-0000-7000-8000-000000000001";
+  const main = () =>
+    client.account
+      .all<{ city: string }>(
+        "SELECT city FROM contact_addresses WHERE is_primary = 1 AND deleted_at IS NULL",
+      )
+      .map(({ city }) => city);
+  const ada = { first_name: "Ada", email: "ada@x.test" };
+  await importRows(client, [{ ...ada, address: { city: "Guelph" } }]);
+  const address = { street: "12 Main St", city: "Toronto" };
+  await importRows(client, [{ ...ada, address }], { batch_id });
+  expect(main()).toEqual(["Toronto"]);
+  const undo = () => client.call<UndoneReply>("POST", `/batches/${batch_id}/undo`);
+  while ((await undo()).body.more);
+  expect(main()).toEqual(["Guelph"]);
 });
 
 test("people found in the mailbox may have no more than an address", async () => {
