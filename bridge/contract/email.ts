@@ -200,8 +200,8 @@ export const email = {
       forward<(query?: ThreadQuery) => { threads: EmailThread[]; next_before: string | null }>(
         "GET /email-threads",
       ),
-    /** Oldest first. Also marks the conversation as read, unless `marksRead` is false. */
-    threadMessages: request<(threadId: string, marksRead?: boolean) => EmailMessage[]>(),
+    /** Oldest first. */
+    threadMessages: request<(threadId: string) => EmailMessage[]>(),
     patchThread: request<(threadId: string, patch: ThreadPatch) => void>(),
     deleteThread: request<(threadId: string, knownUntil?: string) => void>(),
     unreadCount: request<() => number>(),

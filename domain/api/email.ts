@@ -182,6 +182,8 @@ export interface ThreadPatch {
   folder?: "archive" | "inbox";
   /** The `last_arrival` that the user has seen. Messages that arrived later stay unchanged. */
   known_until?: string;
+  /** The id of the last message that the user has seen. Those below it stay unchanged. */
+  seen?: string;
 }
 
 interface SentAttachment {

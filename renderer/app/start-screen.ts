@@ -1,5 +1,6 @@
 import { whenSessionEnds } from "../api/this-session.ts";
 import { pageExists } from "../stores/pages.ts";
+import { isAfterCrash } from "../ui/after-crash.ts";
 
 const LAST_SCREEN = "hv.lastScreen";
 
@@ -9,9 +10,9 @@ export function startScreen(choice: string | null | undefined): string {
   return route && pageExists(route) ? route : "/dashboard";
 }
 
-/** Returns the route before a crash. After a crash, the shell opens the window with "?again" and the old route. */
+/** After a crash, the shell opens the window with the old route. */
 export function routeBeforeCrash(): string | undefined {
-  const route = location.search === "?again" ? location.hash.slice(1) : "";
+  const route = isAfterCrash() ? location.hash.slice(1) : "";
   return pageExists(route) ? route : undefined;
 }
 

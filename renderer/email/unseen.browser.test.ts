@@ -43,9 +43,10 @@ mailTest(
     await write("Or Wednesday?", "two");
     await checkMail();
     await newEmail.click();
-    await expect
-      .poll(() => page.getByText("Or Wednesday?").last().boundingBox())
-      .toMatchObject({ y: expect.toSatisfy((y) => y > 100 && y < 780) });
+    await expect.poll(unseenAtServer).toEqual([]);
+    expect(await page.getByText("Or Wednesday?").last().boundingBox()).toMatchObject({
+      y: expect.toSatisfy((y) => y > 100 && y < 780),
+    });
 
     await page.getByRole("button", { name: "Reply", exact: true }).click();
     await page.getByLabel("Message", { exact: true }).fill("Yes, ");

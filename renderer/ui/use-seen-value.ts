@@ -3,13 +3,14 @@
  * is open, this doesn't count, because the dialog may cover it.
  */
 import { useEffect, useState } from "react";
+import { isAfterCrash } from "./after-crash.ts";
 import { isDialogOpen } from "./modal.tsx";
 
 const SIGNS = ["pointermove", "pointerdown", "keydown", "wheel"];
 
 /** The latest value that the user has seen, or simply the latest if `needsSeeing` is false. */
-export function useSeenValue<Value>(value: Value, needsSeeing: boolean): Value {
-  const [seen, setSeen] = useState(value);
+export function useSeenValue<Value>(value: Value, needsSeeing: boolean): Value | undefined {
+  const [seen, setSeen] = useState(isAfterCrash() ? undefined : value);
   const isNew = value !== seen;
   useEffect(() => {
     if (!isNew) return;

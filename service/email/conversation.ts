@@ -44,17 +44,18 @@ export function withReason(text: string | null, reason: string | null): string |
   return reason ? `${text ?? ""}\n\n— ${reason}` : text;
 }
 
-export interface SeenMessages extends Pick<ThreadPatch, "known_until"> {
-  /** Older desktops send the latest message instead. They miss messages that were sent earlier but fetched later. */
-  seen?: string;
-}
+/**
+ * For deleting and archiving, older desktops only send `seen`. They miss messages that were sent earlier but fetched
+ * later.
+ */
+type SeenMessages = Pick<ThreadPatch, "known_until" | "seen">;
 
 /** Matches only messages that the user has seen, if the request says which. */
 const IS_SEEN = `coalesce(coalesce(arrived_at, received_at) <= ?, true)
   AND coalesce((received_at, id) <= (SELECT received_at, id FROM email_messages WHERE id = ?), true)`;
 
 /** Changes the read mark or the folder of a conversation. The next sync sends read marks to the server. */
-export function patchThread(tx: Tx, id: string, patch: ThreadPatch & SeenMessages): void {
+export function patchThread(tx: Tx, id: string, patch: ThreadPatch): void {
   const { is_read, folder, known_until, seen } = patch;
   if (is_read === true) {
     tx.run(

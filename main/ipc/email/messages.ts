@@ -32,8 +32,8 @@ export function threadPath(id: string): string {
   return `/email-threads/${encodeURIComponent(id)}`;
 }
 
-export async function threadMessages(id: string, marksRead = true): Promise<EmailMessage[]> {
-  const query = marksRead ? {} : { mark_read: "0" };
+export async function threadMessages(id: string): Promise<EmailMessage[]> {
+  const query = { mark_read: "0" };
   const { messages = [] } = await workerApi<MessagesReply>(`${threadPath(id)}/messages`, { query });
   return messages.map(toEmailMessage);
 }
@@ -55,7 +55,7 @@ function toEmailMessage({ to, cc, bcc, reply_to, ...message }: MessageRecord): E
 const listOrNull = (list: EmailAddress[]) => (list.length > 0 ? JSON.stringify(list) : null);
 
 export async function patchThread(id: string, patch: ThreadPatch): Promise<void> {
-  const { is_read, folder, known_until } = patch;
+  const { is_read, folder, known_until, seen } = patch;
   const path = threadPath(id);
   const body: ThreadPatch = {
     ...(typeof is_read === "boolean" && { is_read }),
@@ -64,7 +64,7 @@ export async function patchThread(id: string, patch: ThreadPatch): Promise<void>
   if (Object.keys(body).length === 0) throw new Error("Nothing to change.");
   await workerApi(path, {
     method: "PATCH",
-    body: { ...body, ...(known_until && { known_until }) },
+    body: { ...body, ...(known_until && { known_until }), ...(seen && { seen }) },
   });
 }
 

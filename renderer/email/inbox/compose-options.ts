@@ -139,7 +139,7 @@ async function fileOf({ id, filename, content_type }: EmailAttachment): Promise<
 
 /** Loads the draft at the end of a conversation. */
 export async function draftOptions(threadId: string, messageId: string): Promise<ComposeOptions> {
-  const messages = await apiClient.email.threadMessages(threadId, false);
+  const messages = await apiClient.email.threadMessages(threadId);
   const draft = messages.find(({ id }) => id === messageId) ?? messages.at(-1);
   if (!draft) {
     throw new Error(

@@ -54,41 +54,102 @@ test("conversations are marked as read, unless loading them fails, and several c
   await page.getByText("About Dan").waitFor();
 });
 
+/** A mailbox with one conversation, whose emails are as long as their `lines`. */
+function conversation(messages: EmailMessage[], lines: Record<string, number> = {}) {
+  const mailbox = {
+    messages,
+    unread: () => mailbox.messages.filter(({ is_read }) => !is_read).map(({ id }) => id),
+    api: {
+      threads: () => {
+        const last_arrival = mailbox.messages.map(({ id }) => id).join();
+        const unread_count = mailbox.unread().length;
+        return { threads: [thread("Ada", { last_arrival, unread_count })], next_before: null };
+      },
+      threadMessages: () => mailbox.messages,
+      patchThread(_: string, { seen }: { seen?: string }) {
+        const end = mailbox.messages.findIndex(({ id }) => id === seen);
+        mailbox.messages = mailbox.messages.map((message, index) =>
+          index <= end ? { ...message, is_read: 1 } : message,
+        );
+      },
+      messageBody: (id: string) => ({
+        body_text: `Says the ${id} one${"\n.".repeat(lines[id] ?? 0)}`,
+        body_html: null,
+      }),
+    },
+  };
+  return mailbox;
+}
+
+const first = messageOf(thread("Ada"), { id: "first", is_read: 1 });
+
 test("a new email in the open conversation stays unread until the user asks for it, but their own is shown", async () => {
-  const first = messageOf(thread("Ada"), { id: "first", is_read: 1 });
-  let messages = [first];
-  const loads: boolean[] = [];
-  const page = await openInbox({
-    threads: () => {
-      const unread_count = messages.filter(({ is_read }) => !is_read).length;
-      const last_arrival = String(messages.length);
-      return { threads: [thread("Ada", { last_arrival, unread_count })], next_before: null };
-    },
-    threadMessages(_: string, marksRead = true) {
-      const loaded = messages;
-      loads.push(marksRead);
-      if (marksRead) messages = messages.map((message) => ({ ...message, is_read: 1 }));
-      return loaded;
-    },
-    messageBody: (id: string) => ({ body_text: `Says the ${id} one`, body_html: null }),
-  });
+  const mailbox = conversation([first]);
+  const page = await openInbox(mailbox.api);
+  const check = () => page.getByRole("button", { name: "Check for new mail" }).click();
   await page.getByText("About Ada").click();
   await page.getByText("Says the first one").waitFor();
-  messages = [
-    first,
-    { ...first, id: "new", is_read: 0 },
-    { ...first, id: "own", direction: "outbound" },
-  ];
-  await page.getByRole("button", { name: "Check for new mail" }).click();
+  const received = { ...first, id: "new", is_read: 0 as const };
+  mailbox.messages = [first, received, { ...first, id: "own", direction: "outbound" }];
+  await check();
   await page.getByText("Says the own one").waitFor();
   await page.mouse.move(300, 300);
-  const conversation = page.getByRole("region", { name: "Conversation" });
-  expect(await conversation.getByText("2 messages").count()).toBe(1);
-  expect(loads.slice(1)).not.toContain(true);
-  await page.getByRole("button", { name: "New email", exact: true }).click();
+  const pane = page.getByRole("region", { name: "Conversation" });
+  expect(await pane.getByText("2 messages").count()).toBe(1);
+  expect(mailbox.unread()).toEqual(["new"]);
+  const newEmail = page.getByRole("button", { name: "New email", exact: true });
+  await newEmail.click();
   await page.getByText("Says the new one").waitFor();
-  await page.getByRole("button", { name: "New email" }).waitFor({ state: "detached" });
-  expect(messages.map(({ is_read }) => is_read)).toEqual([1, 1, 1]);
+  await newEmail.waitFor({ state: "detached" });
+  await expect.poll(mailbox.unread).toEqual([]);
+
+  mailbox.messages = [...mailbox.messages, { ...received, id: "next" }];
+  await check();
+  await newEmail.waitFor();
+  await page.getByText("About Ada").first().click();
+  await page.getByText("Says the next one").waitFor();
+  await expect.poll(mailbox.unread).toEqual([]);
+});
+
+test("an unread email below a long one counts as read once the user has scrolled to it", async () => {
+  const unread = ["long", "next"].map((id) => ({ ...first, id, is_read: 0 as const }));
+  const mailbox = conversation([first, ...unread], { long: 100 });
+  const page = await openInbox(mailbox.api);
+  await page.getByText("About Ada").click();
+  await page.getByText("Says the long one").waitFor();
+  await expect.poll(mailbox.unread).toEqual(["next"]);
+  await page.waitForTimeout(1_500);
+  expect(mailbox.unread()).toEqual(["next"]);
+  await page.getByText("Says the next one").scrollIntoViewIfNeeded();
+  await expect.poll(mailbox.unread).toEqual([]);
+});
+
+test("an email that the user has marked as unread counts as read once they have answered it", async () => {
+  const mailbox = conversation([{ ...first, is_read: 0 }]);
+  const page = await openInbox(mailbox.api);
+  await page.getByText("About Ada").click();
+  await expect.poll(mailbox.unread).toEqual([]);
+  mailbox.messages = [{ ...first, is_read: 0 }];
+  await page.waitForTimeout(1_500);
+  expect(mailbox.unread()).toEqual(["first"]);
+  mailbox.messages = [...mailbox.messages, { ...first, id: "own", direction: "outbound" }];
+  await page.getByRole("button", { name: "Check for new mail" }).click();
+  await expect.poll(mailbox.unread).toEqual([]);
+});
+
+test("if the page opens by itself after a crash, nothing counts as read until somebody is there", async () => {
+  const mailbox = conversation([first]);
+  const page = await openInbox(mailbox.api);
+  await page.getByText("About Ada").click();
+  await page.getByText("Says the first one").waitFor();
+  mailbox.messages = [{ ...first, is_read: 0 }];
+  await page.evaluate("history.replaceState(history.state, '', '?again' + location.hash)");
+  await page.reload();
+  await page.getByText("Says the first one").waitFor();
+  await page.waitForTimeout(500);
+  expect(mailbox.unread()).toEqual(["first"]);
+  await page.mouse.move(600, 400);
+  await expect.poll(mailbox.unread).toEqual([]);
 });
 
 test("a reply to all leaves out the user, and a forwarded email contains the attachments", async () => {
@@ -182,7 +243,7 @@ test("an unsent reply is kept for its conversation, and isn't offered in another
   expect(await dialog.getByLabel("Message").inputValue()).toBe("It was paid");
 });
 
-test("every unread email is expanded, because all of them are marked as read", async () => {
+test("every unread email is expanded", async () => {
   const messages = ["old", "first new", "second new", "answer", "third new", "latest"];
   const page = await openInbox({
     threadMessages: () =>

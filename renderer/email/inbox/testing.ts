@@ -57,6 +57,7 @@ export async function openInbox(email: StubApi, shown = "About Ada"): Promise<Pa
         snippets: () => ({ snippets: {} }),
         threads: () => ({ threads: [thread("Ada")], next_before: null }),
         threadMessages: () => [messageOf(thread("Ada"))],
+        patchThread: () => {},
         messageBody: () => ({ body_text: "Hello", body_html: null }),
         listAttachments: () => [],
         ...email,

@@ -28,7 +28,13 @@ export function EmailMessageBody({ message }: { message: ShownMessage }) {
     return sanitized ? { sanitized, pictures, isRemote: hasRemoteContent(sanitized) } : null;
   }, [html]);
 
-  if (body.state === "loading") return <p className="py-1 text-muted">Loading message…</p>;
+  if (body.state === "loading") {
+    return (
+      <p aria-busy="true" className="py-1 text-muted">
+        Loading message…
+      </p>
+    );
+  }
   if (body.state === "failed") {
     return (
       <FailureLine onRetry={body.reload} className="py-1 text-second">

@@ -45,7 +45,11 @@ export const EmailMessageCard = memo(function EmailMessageCard(props: EmailMessa
 function Content({ message }: { message: EmailMessage }) {
   const { ref, isNear } = useNearness<HTMLDivElement>();
   return (
-    <div ref={ref} className={classes("flex flex-col pb-6 pl-10 max-md:pl-0", !isNear && "h-40")}>
+    <div
+      ref={ref}
+      aria-busy={!isNear}
+      className={classes("flex flex-col pb-6 pl-10 max-md:pl-0", !isNear && "h-40")}
+    >
       {isNear && <EmailMessageBody message={message} />}
       {isNear && message.has_attachments === 1 && <AttachmentList messageId={message.id} />}
     </div>

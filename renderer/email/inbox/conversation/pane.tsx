@@ -12,6 +12,7 @@ import {
 } from "../actions.ts";
 import { messageToAnswer, type ReplyMode } from "../compose-options.ts";
 import type { FolderView } from "../folders.ts";
+import { applyReadState } from "../read-state.ts";
 import { NothingOpen } from "./nothing-open.tsx";
 import { useMessages } from "./use-messages.ts";
 import { ConversationView } from "./view.tsx";
@@ -29,7 +30,7 @@ interface ConversationPaneProps {
 export function ConversationPane(props: ConversationPaneProps) {
   const { id, thread, view, inbox, mailboxes, onReply } = props;
   const navigate = useNavigate();
-  const { load, showNew } = useMessages(id, thread, inbox);
+  const { load, showNew } = useMessages(id, thread?.last_arrival);
 
   if (load.state === "failed") {
     return (
@@ -65,6 +66,9 @@ export function ConversationPane(props: ConversationPaneProps) {
       messages={all}
       newCount={newCount}
       onShowNew={showNew}
+      onAllRead={() =>
+        newCount === 0 && inbox.change((threads) => applyReadState(threads, [id], true))
+      }
       thread={thread}
       view={view}
       ownAddress={mailboxes.find((mailbox) => mailbox.id === latest.account_id)?.email}

@@ -11,6 +11,7 @@ import { replyRecipientName } from "../compose-options.ts";
 import type { FolderView } from "../folders.ts";
 import { type ConversationActions, ConversationHeader } from "./header.tsx";
 import { isUnread } from "./use-messages.ts";
+import { useReadMarks } from "./use-read-marks.ts";
 
 interface ConversationViewProps extends ConversationActions {
   /** At least one, the newest last. */
@@ -18,6 +19,7 @@ interface ConversationViewProps extends ConversationActions {
   /** How many emails have arrived that aren't shown yet. */
   newCount: number;
   onShowNew: () => void;
+  onAllRead: () => void;
   /** The conversation's entry in the list, if it has loaded. */
   thread: EmailThread | undefined;
   view: FolderView;
@@ -30,13 +32,12 @@ interface ConversationViewProps extends ConversationActions {
 const SHORT_LENGTH = 4;
 
 export function ConversationView(props: ConversationViewProps) {
-  const { messages, newCount, onShowNew, thread, view, ...actions } = props;
+  const { messages, newCount, onShowNew, onAllRead, thread, view, ...actions } = props;
   const last = messages.at(-1) as EmailMessage;
   const [shown, setShown] = useState(messages);
   const [expanded, setExpanded] = useState(() => unreadIds(messages));
-  const isLong = messages.length > SHORT_LENGTH;
   const [scrollsTo, setScrollsTo] = useState(() =>
-    isLong ? (messages.find(isUnread) ?? last).id : undefined,
+    messages.length > SHORT_LENGTH ? (messages.find(isUnread) ?? last).id : undefined,
   );
   if (shown !== messages) {
     setShown(messages);
@@ -54,6 +55,8 @@ export function ConversationView(props: ConversationViewProps) {
   useLayoutEffect(() => {
     start.current?.scrollIntoView({ block: "start" });
   }, [scrollsTo]);
+  const list = useRef<HTMLUListElement>(null);
+  useReadMarks(list, last.thread_id, messages, onAllRead);
 
   const folder = thread?.folder ?? last.folder;
   const isFailed = folder === "outbox-failed";
@@ -67,7 +70,7 @@ export function ConversationView(props: ConversationViewProps) {
         state={isFailed ? "failed" : isPending ? "pending" : "sent"}
         isArchived={folder === "archive"}
       />
-      <ul className="min-h-0 flex-1 overflow-y-auto">
+      <ul ref={list} className="min-h-0 flex-1 overflow-y-auto">
         {messages.length === MAX_MESSAGES && (
           <li className="py-3 text-center text-muted text-small">
             Only the latest {MAX_MESSAGES} emails show here.
@@ -77,10 +80,14 @@ export function ConversationView(props: ConversationViewProps) {
           <li
             key={message.id}
             ref={message.id === scrollsTo ? start : undefined}
+            data-unread={message.is_read ? undefined : message.id}
             className={classes(
-              message === last
-                ? isLong && "min-h-full"
-                : "border-line border-b [contain-intrinsic-block-size:auto_53px] [content-visibility:auto]",
+              // Leaves room below the last email, so that it can be scrolled to the top.
+              message === last ? scrollsTo && "min-h-full" : "border-line border-b",
+              // Expanded ones need their real height, because the user would otherwise be scrolled to a wrong place.
+              message !== last &&
+                !expanded.has(message.id) &&
+                "[contain-intrinsic-block-size:auto_53px] [content-visibility:auto]",
             )}
           >
             <EmailMessageCard
@@ -108,7 +115,6 @@ export function ConversationView(props: ConversationViewProps) {
   );
 }
 
-/** Unread emails are expanded, because loading them has marked them as read. */
 const unreadIds = (messages: readonly EmailMessage[]): ReadonlySet<string> =>
   new Set(messages.filter(isUnread).map(({ id }) => id));
 
