@@ -209,9 +209,9 @@ function saveSent(service: Service, tx: Tx, id: string, batch: Batch, ids: strin
     const sent = steps?.find((email) => email.id === step);
     if (campaign && sent) markRecipientSent(tx, campaign, recipientRow, sent, mail.subject);
   }
+  deleteBatch(tx, batch);
   if (campaign) markCampaignStarted(tx, campaign);
   pollResendSoon(service, tx);
-  deleteBatch(tx, batch);
 }
 
 export function markCampaignStarted(
@@ -222,12 +222,15 @@ export function markCampaignStarted(
   const domain =
     connection &&
     findDomain(connection.domains, content.from_email?.trim() || connection.from_email);
+  // A text may have been sent while emails still wait for Resend.
+  const hasBatches = tx.get("SELECT 1 FROM campaign_batches WHERE campaign_id = ? LIMIT 1", id);
   tx.run(
-    `UPDATE campaigns SET send_started_at = coalesce(send_started_at, ?), is_tracked = max(is_tracked, ?),
-       problem = iif(status = 'paused', problem, NULL), stands_since = NULL
-     WHERE id = ?`,
+    `UPDATE campaigns SET send_started_at = coalesce(send_started_at, ?1), is_tracked = max(is_tracked, ?2),
+       problem = iif(status = 'paused' OR ?3, problem, NULL), stands_since = iif(?3, stands_since, NULL)
+     WHERE id = ?4`,
     tx.now,
     domain?.open_tracking ? 1n : 0n,
+    hasBatches ? 1n : 0n,
     id,
   );
   if (send_started_at) return;

@@ -1,6 +1,6 @@
 /**
- * Finds out which messages of a campaign have to wait: texts while Twilio refuses them, and others until new replies and
- * opt-outs were fetched. The rest of a series goes on meanwhile.
+ * Finds out which messages of a campaign have to wait: texts while Twilio refuses them, emails while Resend does, and others until
+ * new replies and opt-outs were fetched. The rest of a series goes on meanwhile.
  */
 import { publicAddress } from "../../core/http/public-address.ts";
 import { Refusal, refuse } from "../../core/refusal.ts";
@@ -55,6 +55,19 @@ export async function findObstacles(
   return { texts, steps: obstacles };
 }
 
+/** Call this while Resend takes no emails. */
+export function holdUpEmails(
+  { texts, steps }: Obstacles,
+  campaign: SentCampaign,
+  refusal: Refusal,
+): Obstacles {
+  const emails = stepsOf(campaign).filter(({ channel }) => channel === "email");
+  return {
+    texts,
+    steps: new Map([...steps, ...emails.map(({ id }) => [id, { refusal }] as const)]),
+  };
+}
+
 /** Returns why a message has to wait for now. */
 export function whyHeldUp(
   { steps }: Obstacles,
@@ -97,11 +110,11 @@ async function whyUnread(
   }
 }
 
-/** Returns why Twilio doesn't accept the campaign's texts at present, if one is waiting for it. */
+/** Returns why Twilio doesn't accept the campaign's texts at present, if one is waiting for it. Others may wait for a mailbox. */
 function whyTextsWait(db: Db, id: string): Refusal | undefined {
   const waits = db.get(
     `SELECT 1 FROM campaign_messages m JOIN jobs j ON j.kind = 'texts.send' AND j.key = m.text_id
-     WHERE m.campaign_id = ? AND m.sent_at IS NULL AND j.party IS NOT NULL AND j.state = 'waiting' LIMIT 1`,
+     WHERE m.campaign_id = ? AND m.sent_at IS NULL AND j.party NOT LIKE 'email.%' AND j.state = 'waiting' LIMIT 1`,
     id,
   );
   const problem = mainAccount(db)?.problem ?? "Twilio can't be reached.";

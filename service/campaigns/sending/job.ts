@@ -10,8 +10,8 @@ import { enrol, needsEnrolling } from "../audience/enrol.ts";
 import { findCampaign, type SentCampaign } from "../campaigns.ts";
 import { markAlreadyReached } from "./already-reached.ts";
 import { sendBatches } from "./batches.ts";
-import { findObstacles, NO_OBSTACLES } from "./held-up.ts";
-import { queueNextMessages } from "./next-recipients.ts";
+import { findObstacles, holdUpEmails, NO_OBSTACLES } from "./held-up.ts";
+import { queueNextMessages, timeToNextText } from "./next-recipients.ts";
 import { hasWaitedTooLong, pauseUntilConfirmed, waitForProvider } from "./provider-outage.ts";
 import { correctDueTimes, pauseBroughtBack, sendSoon } from "./queue.ts";
 import { pauseWithProblem } from "./recipients.ts";
@@ -44,10 +44,12 @@ export const sendJob: JobHandler<{ id: string }> = {
     if (isSending && hasWaitedTooLong(account, account.now(), campaign)) {
       return (tx) => pauseUntilConfirmed(tx, id);
     }
-    const obstacles = isSending ? await findObstacles(service, account, campaign) : NO_OBSTACLES;
+    let obstacles = isSending ? await findObstacles(service, account, campaign) : NO_OBSTACLES;
     try {
-      await sendBatches(service, account, id, obstacles);
+      const outage = await findOutage(sendBatches(service, account, id, obstacles));
+      if (outage && !isSending) throw outage;
       if (!isSending) return (tx) => followSentTexts(tx, id);
+      if (outage) obstacles = holdUpEmails(obstacles, campaign, outage);
       const now = account.now().getTime();
       await applyAudienceChange(account, id);
       if (needsEnrolling(campaign, now) && !(await enrol(account, campaign))) {
@@ -55,6 +57,7 @@ export const sendJob: JobHandler<{ id: string }> = {
       }
       await markAlreadyReached(service, account, campaign);
       const waitUntil = queueNextMessages(service, account, campaign, obstacles);
+      if (outage) throw outage;
       await sendBatches(service, account, id, obstacles);
       return (tx) => planNextRun(tx, id, waitUntil);
     } catch (error) {
@@ -63,16 +66,31 @@ export const sendJob: JobHandler<{ id: string }> = {
       const { wait = MINUTE_MS, name = "", unreached } = error.details as RefusalDetails;
       if (error.code !== "RESEND_FAILED" && !unreached)
         return (tx) => pauseWithProblem(tx, id, error.message);
-      const retryIn = name.includes("quota") ? 60 * MINUTE_MS : wait;
+      const retryEmailsIn = name.includes("quota") ? 60 * MINUTE_MS : wait;
       // If Resend's daily limit is reached, the other recipients get their emails on the
       // following days, as with the user's own limit.
       const isDailyLimit = name === "daily_quota_exceeded";
-      return (tx) => waitForProvider(tx, id, error.message, { retryIn, isDailyLimit });
+      return (tx) => {
+        const nextTextIn = isSending ? timeToNextText(tx, campaign, obstacles) : Infinity;
+        const retryIn = Math.min(retryEmailsIn, Math.max(nextTextIn, NEXT_ROUND_MS));
+        waitForProvider(tx, id, error.message, { retryIn, isDailyLimit });
+      };
     }
   },
   replan: correctDueTimes,
   broughtBack: pauseBroughtBack,
 };
+
+/** Returns the error if Resend takes no emails for now. The texts of a series go on meanwhile. */
+async function findOutage(sending: Promise<void>): Promise<Refusal | undefined> {
+  try {
+    await sending;
+    return undefined;
+  } catch (error) {
+    if (error instanceof Refusal && error.code === "RESEND_FAILED") return error;
+    throw error;
+  }
+}
 
 /** The campaign was changed while recipients were added, so the job starts again. */
 function restartIfSending(tx: Tx, id: string): void {

@@ -95,6 +95,14 @@ function queueNextText(round: SendRound, emailsWaitUntil: string): string | unde
   return undefined;
 }
 
+/** Returns in how many milliseconds the next text is due, or Infinity if there is none that can be sent now. */
+export function timeToNextText(tx: Tx, campaign: SentCampaign, { steps }: Obstacles): number {
+  const recipient = nextTextRecipient(tx, campaign);
+  const step = recipient && nextStep(stepsOf(campaign), recipient.done);
+  if (!recipient?.due_at || !step || steps.has(step.id)) return Infinity;
+  return Date.parse(recipient.due_at) - Date.parse(tx.now);
+}
+
 function queueNextStep(round: SendRound, recipient: Recipient, step: Step | undefined) {
   const { tx } = round;
   const contact = presentContact(tx, recipient);

@@ -165,3 +165,25 @@ test("a text that Twilio refused for a minute isn't sent to somebody who has ans
   await pass(10, 60_000);
   expect(twilio.texts.map(({ body }) => body)).toEqual(["Hello"]);
 });
+
+test("a series goes on with its texts on days on which Resend's limit is reached", async () => {
+  const shop = await textingAccount({ Ada: "+14165550111", Bo: "+14165550112" });
+  const { on, pass, twilio, resend, account, addContacts, read } = shop;
+  on.setTime("2027-03-01T17:00:00Z");
+  account.write((tx) => {
+    insert(tx, "email_accounts", { email_address: "ada@shop.example" });
+    tx.run("UPDATE contacts SET email = first_name || '@x.example'");
+  });
+  const text = { channel: "sms", delay_seconds: 3_600, content_json: { body: "Two" } };
+  const steps = [letter("One"), text];
+  const id = await shop.sending({ send_mode: "drip", enrolment_mode: "ongoing", steps });
+  await pass(5);
+  resend.refuseMails({ statusCode: 429, name: "daily_quota_exceeded", message: "Limit reached" });
+  addContacts(25);
+  await pass(20, HOUR_MS / 10);
+  expect([resend.mails.length, twilio.texts.length]).toEqual([2, 2]);
+  expect((await read(id)).problem).toContain("Limit reached");
+  resend.refuseMails();
+  await pass(20, HOUR_MS / 10);
+  expect(resend.mails).toHaveLength(27);
+});
