@@ -197,7 +197,7 @@ test('the card "Needs a reply" lists the messages, and links to the conversation
 test("Home says that everything has been read only if it is true", async () => {
   let figures = { ...NO_FIGURES, has_unread_emails: true };
   const page = await open({ figures: () => figures });
-  await page.getByText("Only automatic messages are unread.").waitFor();
+  await page.getByText("No unread message needs a reply.").waitFor();
   figures = { ...NO_FIGURES, has_unread_emails: false };
   await page.reload();
   await page.getByText("Every text and email has been read.").waitFor();

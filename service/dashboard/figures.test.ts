@@ -118,6 +118,8 @@ test("unread texts and emails wait for a reply, also when something was sent aut
   await receive({ ...text, from: "+14165550133", body: "x".repeat(200) });
   await receive({ ...text, from: "+14165550144", body: "Can I come later?" });
   await receive({ ...text, from: "+14165550155", body: "STOP" });
+  await receive({ ...text, from: "+14165550177", body: "I can't come tomorrow" });
+  await receive({ ...text, from: "+14165550177", body: "STOP" });
   await receive({ ...text, from: "+14165550166", body: "Cancel" });
   const reminder = {
     contact_id: null,
@@ -144,12 +146,13 @@ test("unread texts and emails wait for a reply, also when something was sent aut
   const { body } = await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
   expect(body.replies).toMatchObject([
     { kind: "sms", who: "(416) 555-0166", what: "Cancel" },
+    { kind: "sms", who: "(416) 555-0177", what: "I can't come tomorrow" },
     { kind: "sms", who: "(416) 555-0144", what: "Can I come later?" },
     { kind: "sms", who: "(416) 555-0133", what: "x".repeat(111), thread: "p:+14165550133" },
     { kind: "email", who: "Ben", what: "Oak" },
     { kind: "sms", who: "Ada", what: "Hello?" },
   ]);
-  expect(body.replies).toHaveLength(5);
-  expect(body.unread_texts).toBe(6);
+  expect(body.replies).toHaveLength(6);
+  expect(body.unread_texts).toBe(8);
   expect(body.summary.messages.delta_7d).toBe(1);
 });

@@ -27,26 +27,44 @@ interface TextRow extends Omit<WaitingReply, "kind" | "who"> {
   from_number: string | null;
 }
 
+const TEXT_COLUMNS = `m.thread_key AS thread, ${contactName("c")} AS name, m.from_number,
+  substr(m.body, 1, ${MAX_PREVIEW_LENGTH + 1}) AS what, m.sent_at AS at`;
+const CONTACT_OF_TEXT = "LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL";
+
 /** Ignores texts that were sent since, because they may be automatic reminders. */
 function waitingTexts(db: Db): WaitingReply[] {
-  const rows = db.all<TextRow>(
-    `SELECT m.thread_key AS thread, ${contactName("c")} AS name, m.from_number,
-       substr(m.body, 1, ${MAX_PREVIEW_LENGTH + 1}) AS what, m.sent_at AS at
+  const newest = db.all<TextRow>(
+    `SELECT ${TEXT_COLUMNS}
      FROM (SELECT DISTINCT thread_key FROM sms_messages WHERE ${UNREAD}) t
      JOIN sms_messages m ON m.rowid = (
        SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL
          AND direction = 'inbound'
        ORDER BY sent_at DESC, created_at DESC LIMIT 1)
-     LEFT JOIN contacts c ON c.id = m.contact_id AND c.deleted_at IS NULL`,
+     ${CONTACT_OF_TEXT}`,
   );
-  return rows
-    .filter(({ what }) => !isKeyword(what ?? ""))
+  return newest
+    .flatMap((text) => (needsReading(text) ? text : (textBeforeKeyword(db, text.thread) ?? [])))
     .map(({ name, from_number, ...text }) => ({
       ...text,
       kind: "sms",
       who: name || formatPhone(from_number) || null,
     }));
 }
+
+const needsReading = ({ what }: TextRow): boolean => !isKeyword(what ?? "");
+
+const MAX_KEYWORDS = 20;
+
+/** Somebody may write "I can't come tomorrow" and then "STOP". */
+const textBeforeKeyword = (db: Db, thread: string): TextRow | undefined =>
+  db
+    .all<TextRow>(
+      `SELECT ${TEXT_COLUMNS} FROM sms_messages m ${CONTACT_OF_TEXT}
+       WHERE m.thread_key = ? AND m.direction = 'inbound' AND m.status IS NOT 'read' AND m.deleted_at IS NULL
+       ORDER BY m.sent_at DESC LIMIT ${MAX_KEYWORDS}`,
+      thread,
+    )
+    .find(needsReading);
 
 /**
  * With two mailboxes, an email to both arrives twice. It counts as read once somebody has read one of them. Some programs

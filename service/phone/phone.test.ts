@@ -242,6 +242,22 @@ test("a voicemail waits on Home until somebody has played it or called back", as
   expect(await waiting()).toEqual(["(416) 555-0122"]);
 });
 
+test("a voicemail that Twilio never delivers becomes a task, because nobody can play it", async () => {
+  const { client, twilio, call, pass } = await callShop();
+  const { sid } = call({ from: ADA });
+  twilio.calls.recordings.push({ sid: "RE1", call_sid: sid, status: "processing", duration: "5" });
+  const waiting = async () =>
+    (await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body
+      .caller_messages;
+  await pass(MINUTE_MS);
+  expect(await waiting()).toHaveLength(1);
+  for (let look = 0; look < 35; look++) await pass(MINUTE_MS);
+  expect(await waiting()).toEqual([]);
+  expect(client.account.all("SELECT title FROM tasks")).toEqual([
+    { title: "(416) 555-0111 left a voicemail that can't be played" },
+  ]);
+});
+
 test("deleting a call deletes nothing but its recording, whatever address a backup contains", async () => {
   const { client, twilio, pass, calls } = await callShop();
   const { sid } = twilio.numbers.get(OWN) ?? {};

@@ -46,7 +46,7 @@ function nothingWaits({ data }: Home): string {
   // Messages can't be received at the moment, so nobody knows whether everything has been read.
   if (stopped.some(({ isMessages }) => isMessages)) return SEE_NOTICE;
   return unread_texts > 0 || has_unread_emails
-    ? "Only automatic messages are unread"
+    ? "No unread message needs a reply"
     : "Every text and email has been read";
 }
 

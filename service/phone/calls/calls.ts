@@ -85,7 +85,7 @@ export function storeCall(service: Service, tx: Tx, ended: EndedCall): string | 
   });
   const hasRung = !["failed", "canceled"].includes(ended.status);
   if (!isInbound && hasRung && ended.answered_by !== "receptionist") {
-    noteCalledBack(tx, partner, ended.started_at);
+    noteCalledBack(tx, { number: partner, contact_id }, ended.started_at);
   }
   const wasTaken = ended.status === "completed";
   if (contact_id && wasTaken) noteContacted(tx, contact_id, ended.started_at);

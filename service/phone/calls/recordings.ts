@@ -13,6 +13,7 @@ import { connectedElevenLabs } from "../../frontdesk/agent/account.ts";
 import { twilioIfAny } from "../connection.ts";
 import { storeRecording } from "./calls.ts";
 import { callSettings } from "./settings.ts";
+import { reportLostMessage } from "./waiting.ts";
 
 const INTERVAL_MS = 20_000;
 /** Twilio may need some minutes for a long call. */
@@ -43,7 +44,7 @@ export const fetchRecordingJob: JobHandler<RecordingPayload> = {
     const { id, recorded, looks = 0 } = payload;
     const twilio = twilioIfAny(service, account);
     const call = storedCall(account, id);
-    if (!twilio) return;
+    if (!twilio) return (tx) => reportLostMessage(tx, id);
     const calls = callsOf(twilio);
     for (const leg of recorded) {
       const found = await calls.recordings(leg);
@@ -62,7 +63,10 @@ export const fetchRecordingJob: JobHandler<RecordingPayload> = {
       });
       return;
     }
-    if (looks < MAX_LOOKS) return (tx) => scheduleRecording(tx, { ...payload, looks: looks + 1 });
+    return (tx) => {
+      if (looks < MAX_LOOKS) scheduleRecording(tx, { ...payload, looks: looks + 1 });
+      else reportLostMessage(tx, id);
+    };
   },
 };
 
