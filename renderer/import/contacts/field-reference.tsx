@@ -55,6 +55,10 @@ const FIELDS: { field: string; hint: ReactNode; example?: string }[] = [
     field: "Notes",
     hint: "Free-form notes. Appears in the Notes tab on the contact detail page.",
   },
+  {
+    field: "Opted out",
+    hint: 'Who wants no messages. Also fits columns such as "Accepts Email Marketing": there, people with "no" get no newsletters.',
+  },
 ];
 
 interface ImportFieldReferenceDialogProps {
