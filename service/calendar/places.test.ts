@@ -1,16 +1,24 @@
 import { expect, test } from "vitest";
-import { loadTask } from "../tasks/rows.ts";
+import type { TasksReply } from "../../domain/api/tasks.ts";
 import { shop } from "./testing.ts";
 
 test("the note to send a link to the video meeting goes once the owner has entered a link", async () => {
   const { service, maya, book, meetings } = await shop();
   await book("2027-03-02T15:00:00.000Z");
   const id = meetings()[0]?.id ?? "";
-  const notesAt = async (location: string) => {
-    await maya.call("PATCH", `/tasks/${id}`, { location });
+  await maya.call("PATCH", `/tasks/${id}`, { recurrence: "weekly" });
+  /** Returns which of this week's and next week's notes still ask for the link. */
+  const remindersAt = async (location: string, query = "") => {
+    await maya.call("PATCH", `/tasks/${id}${query}`, { location });
     await service.service.tick();
-    return loadTask(maya.account, id).notes;
+    const weeks = "/tasks?from=2027-03-01T00:00:00Z&to=2027-03-12T00:00:00Z";
+    const { tasks } = (await maya.call<TasksReply>("GET", weeks)).body;
+    return tasks.map(({ notes }) => notes?.includes("Send Ruth Castellan the link"));
   };
-  expect(await notesAt("Zoom")).toContain("Send Ruth Castellan the link");
-  expect(await notesAt("https://meet.example.test/ruth")).not.toContain("Send");
+  expect(await remindersAt("Zoom")).toEqual([true, true]);
+  expect(await remindersAt("https://meet.example.test/ruth")).toEqual([false, true]);
+  expect(await remindersAt("https://meet.example.test/all", "?scope=future")).toEqual([
+    false,
+    false,
+  ]);
 });

@@ -3,8 +3,10 @@ import type { MeetingLocation, MeetingType } from "../../domain/api/calendar.ts"
 import { createsLink, MEETING_LOCATIONS } from "../../domain/meetings.ts";
 import { type Listener, listen } from "../core/jobs/events.ts";
 import type { Tx } from "../core/store/account.ts";
+import { loadSeries, saveSeries } from "../tasks/dates.ts";
 import { replaceFromNowOn } from "../tasks/replacing.ts";
 import { taskById } from "../tasks/rows.ts";
+import type { Content } from "../tasks/series.ts";
 import { updateTask } from "../tasks/tasks.ts";
 import { upcomingMeetings } from "./titles.ts";
 
@@ -46,18 +48,29 @@ export function setLink(tx: Tx, taskId: string, link: string): void {
 const withoutLinkNote = (notes: string | null): string | null =>
   notes?.replace(SEND_LINK_NOTE, "").trim() || null;
 
-/** Removes the reminder to send a link once the owner has entered one. */
+/** Removes the reminder to send a link once the owner has entered one, which may be for all later dates. */
 export const onLinkEntered: Listener = listen(
   ["task.updated"],
   (tx, { entity_id }) => {
-    const { location, description } = taskById(tx, entity_id);
-    if (hasOwnPlace(location)) updateTask(tx, entity_id, { notes: withoutLinkNote(description) });
+    const task = taskById(tx, entity_id);
+    const { recurrence_root: root } = task;
+    if (hasNeedlessNote(task)) {
+      updateTask(tx, entity_id, { notes: withoutLinkNote(task.description) });
+    }
+    const series = root ? loadSeries(tx, root) : [];
+    if (!root || !series.some(hasNeedlessNote)) return;
+    const cleaned = series.map((stretch) =>
+      hasNeedlessNote(stretch)
+        ? { ...stretch, description: withoutLinkNote(stretch.description) }
+        : stretch,
+    );
+    saveSeries(tx, root, cleaned);
   },
-  {
-    wants: ({ payload: { kind, location, notes } }) =>
-      kind === "meeting" && hasOwnPlace(location) && SEND_LINK_NOTE.test(notes ?? ""),
-  },
+  { wants: ({ payload: { kind, location } }) => kind === "meeting" && hasOwnPlace(location) },
 );
+
+const hasNeedlessNote = ({ location, description }: Content): boolean =>
+  hasOwnPlace(location) && SEND_LINK_NOTE.test(description ?? "");
 
 const hasOwnPlace = (location: string | null): boolean =>
   location !== null && location !== MEETING_LOCATIONS.video.label && !linkKindOf(location);
