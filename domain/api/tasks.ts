@@ -78,6 +78,8 @@ export interface GoogleLink {
   organizer_is_you: boolean;
   guest_count: number;
   calendars?: OutsideCalendarName[];
+  /** The outside calendar marks the entry as free, so people can book online then. */
+  is_free?: boolean;
 }
 
 export interface NoteFields {

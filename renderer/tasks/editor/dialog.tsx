@@ -210,7 +210,7 @@ function OpenDialog(props: OpenProps) {
           set={form.set}
           problems={showsProblems ? problemsOf(values, origin) : {}}
           theirs={theirs}
-          isNew={!initialTask}
+          id={initialTask?.id}
           lockContact={lockContact}
           saving={saving}
           scope={isSeries ? { value: scope, onChange: setScope, isForAll } : undefined}

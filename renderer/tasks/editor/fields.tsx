@@ -24,7 +24,8 @@ interface TaskFormFieldsProps {
   problems: Problems;
   /** The present values of fields that somebody else has changed in the meantime. */
   theirs: TaskBefore;
-  isNew: boolean;
+  /** Missing for a new task. */
+  id?: string;
   lockContact?: boolean;
   saving: boolean;
   /** Only for a date of a series. `isForAll` is true if the change can't apply to this date alone. */
@@ -41,8 +42,9 @@ const TITLE_EXAMPLES = {
 };
 
 export function TaskFormFields(props: TaskFormFieldsProps) {
-  const { values, set, problems, theirs, isNew, lockContact, saving, scope } = props;
+  const { values, set, problems, theirs, id, lockContact, saving, scope } = props;
   const { kind, due } = values;
+  const isNew = !id;
   const isTask = kind === "task";
   const text = (name: "title" | "location" | "notes") => ({
     value: values[name],
@@ -93,7 +95,7 @@ export function TaskFormFields(props: TaskFormFieldsProps) {
           />
         </FormField>
       )}
-      {kind === "event" && <BusyNote />}
+      {kind === "event" && <BusyNote id={id} />}
       {kind === "meeting" && (
         <FormField
           label="Location"

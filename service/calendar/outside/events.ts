@@ -62,6 +62,7 @@ export const FREE_OUTSIDE = `(
 interface Copy {
   provider: OutsideCalendarName;
   is_organizer: 0 | 1;
+  is_busy: 0 | 1;
   guests: number;
 }
 
@@ -76,6 +77,7 @@ export function outsideLinkOf(db: Db, names: readonly string[]): GoogleLink {
     organizer_is_you: copies.every((copy) => copy.is_organizer === 1),
     guest_count: Math.max(0, ...copies.map(({ guests }) => guests)),
     calendars: [...new Set(copies.map(({ provider }) => provider))].sort(),
+    is_free: copies.some(({ is_busy }) => !is_busy),
   };
 }
 

@@ -4,7 +4,7 @@ import type {
   CalendarSyncReply,
   GoogleCalendarEvent,
 } from "../../../domain/api/calendar.ts";
-import type { Task, TaskFields } from "../../../domain/api/tasks.ts";
+import type { GoogleLink, Task, TaskFields } from "../../../domain/api/tasks.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { updateTask } from "../../tasks/tasks.ts";
 import { testService } from "../../testing.ts";
@@ -462,12 +462,16 @@ test("a free day is free until it gets a time of day, and then it is busy in Goo
   await sync();
   expect(busy()).toEqual([]);
   const [market] = (await call<{ tasks: Task[] }>("GET", "/tasks")).body.tasks;
+  const isFree = async () =>
+    (await call<GoogleLink>("GET", `/tasks/${market?.id}/google-link`)).body.is_free;
+  expect(await isFree()).toBe(true);
   await call("PATCH", `/tasks/${market?.id}`, { due_at: LATER });
   expect(busy()).toEqual(["Market"]);
   await sync();
   expect(google.events.get("theirs")?.transparency).toBe("opaque");
   await sync();
   expect(busy()).toEqual(["Market"]);
+  expect(await isFree()).toBe(false);
 });
 
 test("guests in Google Calendar hear only of a new time, a new location or a cancellation", async () => {
