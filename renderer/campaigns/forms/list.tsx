@@ -3,7 +3,6 @@ import { type MouseEvent, useState } from "react";
 import { Link, useNavigate } from "react-router";
 import type { LeadFormRow } from "../../../domain/api/campaigns/forms.ts";
 import { apiClient } from "../../api/client.ts";
-import { copyEmbedCode } from "../../bookings/index.ts";
 import { ListPrimaryAction } from "../../records/list/buttons.tsx";
 import { TextCell } from "../../records/list/cells.tsx";
 import { ListBody } from "../../records/list/list-body.tsx";
@@ -18,11 +17,9 @@ import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 import { CampaignsHeader } from "../header.tsx";
 import { UPDATED_COLUMN } from "../pages/columns.tsx";
+import { copyFormCode } from "./embed.ts";
 import { copyFormLink } from "./link.ts";
 import { Starters } from "./starters.tsx";
-
-/** High enough for most forms when they are embedded in another website. */
-const EMBED_HEIGHT_PX = 620;
 
 /** For buttons inside a row, so that the click doesn't open the row as well. */
 const withoutOpening = (act: () => void) => (event: MouseEvent) => {
@@ -48,16 +45,20 @@ const COLUMNS = tableColumns<LeadFormRow>({
     label: "",
     width: 216,
     align: "right",
-    render: ({ url, name }) => (
+    render: (form) => (
       <span className="inline-flex gap-1.5">
-        <SecondaryButton icon={Copy} size="sm" onClick={withoutOpening(() => copyFormLink(url))}>
+        <SecondaryButton
+          icon={Copy}
+          size="sm"
+          onClick={withoutOpening(() => copyFormLink(form.url))}
+        >
           Copy link
         </SecondaryButton>
         <SecondaryButton
           icon={Code}
           size="sm"
           title="Copy code to put this form on your own website"
-          onClick={withoutOpening(() => copyEmbedCode(url, name, EMBED_HEIGHT_PX))}
+          onClick={withoutOpening(() => copyFormCode(form))}
         >
           Embed
         </SecondaryButton>

@@ -1,11 +1,22 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { signedUpPage } from "../../../main/app/testing.ts";
 import { openPage } from "../../testing/browser.ts";
 
 const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
 
-test("the editor previews a form and keeps unsaved changes, and visitors who fill in the form become contacts", async () => {
+/** Returns the address of a page with this content. Only a real server may show the program's pages in frames. */
+async function website(html: string): Promise<string> {
+  const server = createServer((_, reply) => reply.setHeader("content-type", "text/html").end(html));
+  onTestFinished(() => void server.close());
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+test("the editor previews a form and keeps unsaved changes, visitors who fill in the form become contacts, and other websites can show it", async () => {
   const page = await signedUpPage();
   const home = page.getByRole("heading", { name: /Maya$/ });
   await home.waitFor();
@@ -45,6 +56,16 @@ test("the editor previews a form and keeps unsaved changes, and visitors who fil
   await guest.getByText("Thank you!").waitFor();
 
   await goTo(page, "/campaigns/forms");
+  await page.evaluate("navigator.clipboard.writeText = async (text) => { window.copied = text; }");
+  await page.getByRole("button", { name: "Embed" }).click();
+  await page.getByText("Embed code copied.").waitFor();
+  // Within another website, on a phone, the whole form is visible without scrolling in its frame.
+  await guest.setViewportSize({ width: 360, height: 700 });
+  await guest.goto(await website(String(await page.evaluate("window.copied"))));
+  await guest.frameLocator("iframe").getByRole("button", { name: "Send" }).waitFor();
+  const hidden = "document.documentElement.scrollHeight - innerHeight";
+  expect(await guest.frames()[1]?.evaluate(hidden)).toBe(0);
+
   await page.getByRole("link", { name: "Contact me" }).click();
   await page.getByRole("button", { name: "Submissions (1)" }).click();
   await page.getByText("What would you like made? Stairs").waitFor();
