@@ -7,6 +7,7 @@ import { SecondaryButton } from "../../../ui/button.tsx";
 import { DateTimeField } from "../../../ui/date-time-field.tsx";
 import { dateInWords } from "../../../ui/dates.ts";
 import { FormField } from "../../../ui/form.tsx";
+import { holdUnclearText } from "../../../ui/held-form.tsx";
 import { useEditor } from "../use-editor.ts";
 import { useAction } from "./use-action.ts";
 
@@ -32,6 +33,7 @@ export function SendLater({ at, allowed }: SendLaterProps) {
     setOpen(true);
   }
   function plan() {
+    if (holdUnclearText()) return;
     if (!time) return toast.error("Pick a valid date and time.");
     const seconds = Math.floor(Date.parse(time) / 1_000);
     if (seconds <= Math.floor(Date.now() / 1_000) + MIN_SECONDS_AHEAD) {
