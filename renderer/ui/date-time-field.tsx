@@ -110,7 +110,7 @@ function PickerField(props: PickerFieldProps) {
   // If only a day was typed, keep the former time.
   const defaultTime = needsTime ? (value ? timeOf(value) : "09:00") : null;
   const time = dateOnly ? null : (parsed?.time ?? defaultTime);
-  const parsedDay = parsed?.day ?? (time && parsed?.time ? dayForTime(time, value, start) : null);
+  const parsedDay = parsed && (parsed.day ?? (time ? dayForTime(time, value, start) : null));
   const parsedValue = parsedDay && atTime(parsedDay, time);
   const isAllowed =
     parsedValue &&
@@ -121,7 +121,8 @@ function PickerField(props: PickerFieldProps) {
   const isInvalid = invalidText !== "";
   const { input: field } = useHeldForm(invalidText, () => {
     setShowsError(true);
-    show();
+    // Wait, because the click on "Save" closes an open panel first.
+    setTimeout(show);
   });
   const { anchor, side, findSide } = usePanelPosition(field);
   useEffect(() => {
@@ -184,7 +185,10 @@ function PickerField(props: PickerFieldProps) {
     if (event.key === "Tab" && canApply) apply();
     if (event.key !== "Enter") return;
     event.preventDefault();
-    if (!canApply) return field.current?.select();
+    if (!canApply) {
+      setShowsError(isInvalid);
+      return field.current?.select();
+    }
     apply();
     setOpen(false);
   }
