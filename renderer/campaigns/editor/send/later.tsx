@@ -4,11 +4,13 @@ import { HOUR_MS } from "../../../../domain/durations.ts";
 import { apiClient } from "../../../api/client.ts";
 import { PlannedNote } from "../../../records/messages/planned-note.tsx";
 import { SecondaryButton } from "../../../ui/button.tsx";
+import { confirm } from "../../../ui/confirm.ts";
 import { DateTimeField } from "../../../ui/date-time-field.tsx";
 import { dateInWords } from "../../../ui/dates.ts";
 import { FormField } from "../../../ui/form.tsx";
 import { holdUnclearText } from "../../../ui/held-form.tsx";
 import { useEditor } from "../use-editor.ts";
+import { unfinishedParts } from "./unfinished-parts.ts";
 import { useAction } from "./use-action.ts";
 
 export const timeInWords = (at: string): string =>
@@ -23,7 +25,7 @@ interface SendLaterProps {
 }
 
 export function SendLater({ at, allowed }: SendLaterProps) {
-  const { campaign } = useEditor();
+  const { campaign, draft } = useEditor();
   const { busy, run } = useAction();
   const [time, setTime] = useState<string | null>(null);
   const [isOpen, setOpen] = useState(false);
@@ -32,13 +34,22 @@ export function SendLater({ at, allowed }: SendLaterProps) {
     setTime(at ?? new Date(Date.now() + HOUR_MS).toISOString());
     setOpen(true);
   }
-  function plan() {
+  async function plan() {
     if (holdUnclearText()) return;
     if (!time) return toast.error("Pick a valid date and time.");
     const seconds = Math.floor(Date.parse(time) / 1_000);
     if (seconds <= Math.floor(Date.now() / 1_000) + MIN_SECONDS_AHEAD) {
       return toast.error("Pick a time at least 30 seconds in the future.");
     }
+    const unfinished = unfinishedParts(draft, campaign.channel);
+    const isSure = await confirm({
+      title: `Schedule "${draft.name}" like this?`,
+      body: unfinished.join("\n\n"),
+      confirmLabel: "Schedule",
+      danger: false,
+      skip: unfinished.length === 0,
+    });
+    if (!isSure) return;
     run("plan", "Schedule failed.", async (version) => {
       await apiClient.campaigns.schedule(campaign.id, seconds, version);
       setOpen(false);
