@@ -143,6 +143,27 @@ test("an answer isn't sent if a colleague has answered meanwhile, and goes to th
   }
 });
 
+test("the user can type and send at once, while the conversation still loads", async () => {
+  const sent: unknown[] = [];
+  let loads = Promise.resolve();
+  const { page, message, open } = await openTexts(() => [thread("Ada", 2), thread("Bob", 1)], {
+    list: () => loads.then(() => []),
+    send(_: string, body: string) {
+      sent.push(body);
+      return {};
+    },
+  });
+  const { promise, resolve } = Promise.withResolvers<void>();
+  loads = promise;
+  await open("Bob");
+  await page.getByPlaceholder("Message Bob…").waitFor();
+  await page.keyboard.type("Yes, from nine");
+  expect(await message.inputValue()).toBe("Yes, from nine");
+  await page.keyboard.press("Control+Enter");
+  resolve();
+  await expect.poll(() => sent).toEqual(["Yes, from nine"]);
+});
+
 test("a picture that is dropped while a message is sent is kept for the next one", async () => {
   const taken = Promise.withResolvers<object>();
   const { page, message } = await openTexts(() => [thread("Ada", 1)], {

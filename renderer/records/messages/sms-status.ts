@@ -1,5 +1,7 @@
 /** Whether the account can send texts, and from which numbers. */
+import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { apiClient } from "../../api/client.ts";
+import { lastOfSession } from "../../api/this-session.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 export interface SmsSendStatus {
@@ -16,8 +18,14 @@ export function useSmsSendStatus(): SmsSendStatus {
 export const smsBlockReason = ({ configured, isKnown }: SmsSendStatus): string | null =>
   isKnown && !configured ? "No phone number yet. Add one in Settings → Phone numbers." : null;
 
-/** Null while loading, and empty after an error. */
+const lastNumbers = lastOfSession<TwilioNumber[]>();
+
+/** Null while loading for the first time. */
 export function usePhoneNumbers() {
-  const numbers = useLoad(() => apiClient.twilio.numbers.list().catch(() => []), []);
+  const numbers = useLoad(
+    () => apiClient.twilio.numbers.list().catch(() => lastNumbers.value ?? []),
+    [],
+    { last: lastNumbers },
+  );
   return numbers.state === "loaded" ? numbers.value : null;
 }

@@ -27,7 +27,7 @@ import { useTextDraft } from "./use-text-draft.ts";
 interface ComposerProps {
   thread: SmsThread;
   contact: Contact | null;
-  /** False until the conversation and the contact have loaded, which decide where a text goes. */
+  /** False until the conversation and the contact have loaded. They decide where a text goes, so it waits for them. */
   isReady: boolean;
   /** The user's number that sends the message, unless the contact has a preferred number. */
   ownNumber: string | null;
@@ -40,7 +40,7 @@ interface ComposerProps {
 export function Composer(props: ComposerProps) {
   const { contact_id, phone } = props.thread;
   const numbers = usePhoneNumbers();
-  if (!numbers || !props.isReady) return <div className="h-25" />;
+  if (!numbers) return <div className="h-25" />;
   // Short codes and company names can't receive replies.
   if (!contact_id && !readPhone(phone ?? "")) {
     return <p className="pb-6 text-center text-muted">This sender can’t be answered by text.</p>;
@@ -57,11 +57,12 @@ interface WriteBoxProps extends ComposerProps {
 }
 
 function WriteBox(props: WriteBoxProps) {
-  const { thread, contact, numbers, ownNumber, unseenAnswers, autoFocus, onSent } = props;
+  const { thread, contact, isReady, numbers, ownNumber, unseenAnswers, autoFocus, onSent } = props;
   const { contact_id: contactId, phone, first_name, last_name } = thread;
   const draft = useTextDraft(thread);
   const [fromId, setFromId] = useState<string | null>(null);
   const [isSending, setSending] = useState(false);
+  const [isToBeSent, setToBeSent] = useState(false);
   const preferredId =
     contact?.preferred_twilio_number_id ??
     numbers.find(({ phone_number }) => phone_number === ownNumber)?.id;
@@ -88,6 +89,8 @@ function WriteBox(props: WriteBoxProps) {
   }
   async function send() {
     if (!canSend) return;
+    setToBeSent(!isReady);
+    if (!isReady) return;
     setSending(true);
     const { text } = draft;
     // Empty the field at once, so that the user can type the next message meanwhile.
@@ -108,6 +111,9 @@ function WriteBox(props: WriteBoxProps) {
     setSending(false);
     onSent();
   }
+  useEffect(() => {
+    if (isReady && isToBeSent) send();
+  }, [isReady]);
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
@@ -160,7 +166,7 @@ function WriteBox(props: WriteBoxProps) {
         <PrimaryButton
           type="button"
           size="sm"
-          loading={isSending}
+          loading={isSending || isToBeSent}
           loadingLabel="Sending…"
           disabled={!canSend}
           onClick={send}
