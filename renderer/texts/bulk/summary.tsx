@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import { FromNumberPicker } from "../../records/messages/from-number.tsx";
 import { PlannedNote } from "../../records/messages/planned-note.tsx";
+import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { countOf } from "../../ui/counts.ts";
 import { DateTimeField } from "../../ui/date-time-field.tsx";
 import { minutesFor, SMS_SEGMENT_COST_USD } from "./estimate.ts";
@@ -18,6 +19,7 @@ interface SendSummaryProps {
 
 export function SendSummary(props: SendSummaryProps) {
   const { rows, count, cost, fromId, onFrom, sendAt, onSendAt } = props;
+  const numbers = usePhoneNumbers();
   return (
     <>
       <h3 className="text-lead">Ready to send to {countOf(count, "contact")}</h3>
@@ -32,6 +34,9 @@ export function SendSummary(props: SendSummaryProps) {
           <span className="-ml-2">
             <FromNumberPicker value={fromId} onChange={onFrom} />
           </span>
+          {!fromId && numbers && numbers.length > 1 && (
+            <span className="text-muted text-small">· or the number that a contact prefers</span>
+          )}
         </Row>
         <Row label="Est. cost">
           {cost}{" "}
