@@ -14,15 +14,17 @@ interface OwnerTask {
   notes: string;
 }
 
+const titleOf = ({ title }: OwnerTask) => title.slice(0, TASK_FIELDS.title.maxLength);
+
 /** The task is due now, so that Home, the notices and the agenda show it. */
 export function createOwnerTask(
   tx: Tx,
   { contact_id, company_id }: Customer,
-  { title, notes }: OwnerTask,
+  task: OwnerTask,
 ): void {
   createTask(tx, {
-    title: title.slice(0, TASK_FIELDS.title.maxLength),
-    notes: notes.slice(0, TASK_FIELDS.notes.maxLength),
+    title: titleOf(task),
+    notes: task.notes.slice(0, TASK_FIELDS.notes.maxLength),
     due_at: tx.now,
     ...withoutDeletedLinks(tx, { contact_id, company_id }),
   });
@@ -43,7 +45,7 @@ export function keepOwnerTask(
     `SELECT id, completed_at FROM tasks
      WHERE contact_id IS ? AND title = ? AND kind = 'task' AND deleted_at IS NULL`,
     contact_id ?? null,
-    task.title,
+    titleOf(task),
   );
   if (!existing && isNeeded) createOwnerTask(tx, customer, task);
   if (!existing || isNeeded === (existing.completed_at === null)) return;
