@@ -11,6 +11,7 @@ test("text that is typed while the service is slow or unreachable is neither los
   let updates = 0;
   const { promise: firstArrives, resolve: letFirstArrive } = Promise.withResolvers<void>();
   let isAway = false;
+  let isCounting = false;
   const user = { id: "maya", email: "maya@shop.test", onboarding_completed_at: "2026-01-05" };
   const page = await openPage("", {
     api: {
@@ -25,6 +26,8 @@ test("text that is typed while the service is slow or unreachable is neither los
           if (isAway) throw new Error("The service is away.");
           return api.campaigns.update(id, changes);
         },
+        previewAudience: (...audience: Parameters<typeof api.campaigns.previewAudience>) =>
+          isCounting ? new Promise(() => {}) : api.campaigns.previewAudience(...audience),
       },
     } as never,
   });
@@ -76,6 +79,11 @@ test("text that is typed while the service is slow or unreachable is neither los
   await choice.waitFor();
   await text.fill("From Ben");
   await choice.waitFor({ state: "detached" });
+
+  isCounting = true;
+  await page.getByRole("button", { name: "Send now" }).click();
+  await page.getByText("Everybody in the audience gets it now.").waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
 
   isAway = true;
   await text.fill("Three");

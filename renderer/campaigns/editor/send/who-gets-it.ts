@@ -17,11 +17,17 @@ export async function whoGetsIt(campaign: Campaign, draft: CampaignDraft): Promi
   return `${now}. People who match the audience later don't get it${reason}.`;
 }
 
+/** The question before sending doesn't wait longer than this for the number. */
+const MAX_WAIT_MS = 3_000;
+
 async function whoGetsItNow(campaign: Campaign, draft: CampaignDraft): Promise<string> {
   try {
     const filter = campaign.audience_filter ?? {};
     const channel = firstChannel(campaign, draft);
-    const { count } = await apiClient.campaigns.previewAudience(filter, channel);
+    const { count } = await Promise.race([
+      apiClient.campaigns.previewAudience(filter, channel),
+      new Promise<never>((_, giveUp) => setTimeout(giveUp, MAX_WAIT_MS)),
+    ]);
     return count === 0
       ? "Nobody gets it now"
       : `${countOf(count, "contact gets", "contacts get")} it now`;
