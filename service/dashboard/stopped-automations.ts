@@ -65,7 +65,8 @@ function workflows(db: Db): StoppedConnection[] {
     what: `The workflow “${name}” ${is_active ? "keeps failing" : "is paused"}`,
     why:
       problemOf(stopped) ??
-      `It failed ${fails} times in a row, the last time with: ${error ?? "no reason given"}`,
+      // The cause may be mended elsewhere, for example in a campaign, and only the next run shows it.
+      `It failed ${fails} times in a row${is_active ? ", and stays here until a run succeeds" : ""}. The last error: ${error ?? "no reason given"}`,
     // Leads to the workflows, also on older desktops.
     section: "workflows",
     page: { path: `/workflows?history=${id}`, label: "Open run history" },
