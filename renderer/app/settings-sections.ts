@@ -50,9 +50,9 @@ const WORDS: Record<string, string> = {
   customize: "statuses pipelines",
   templates: "text messages snippets",
   invoicing:
-    "VAT GST rates bank details how to pay reminders currency Stripe time billing saved items",
+    "VAT GST rates bank details IBAN how to pay reminders currency Stripe time billing saved items",
   googleCalendar: "Google Outlook Microsoft feed iCal",
-  webhooks: "webhook API Make integrations",
+  webhooks: "webhooks API Make integrations",
   mcp: "ChatGPT assistant API key",
   backup: "import reset delete all data",
 };
