@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
 import type { DashboardFigures } from "../../../domain/api/dashboard.ts";
 import type { ArrivalsReply } from "../../../domain/api/identity.ts";
+import type { TasksReply } from "../../../domain/api/tasks.ts";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { copyData } from "../../copy-data.ts";
 import { mailSink } from "../../core/mail/testing.ts";
@@ -275,6 +276,11 @@ test("a quote is accepted by paying its deposit, which counts on the invoice mad
     "Accepted by Ada T. The deposit of USD 25.00 has arrived.",
   );
   expect(await quote(id)).toMatchObject({ accepted_via: "online", deposit_paid: { minor: 2500 } });
+  const { body } = await call<TasksReply>("GET", "/tasks?due=today");
+  const notes = expect.stringContaining(
+    "Ada T. accepted it online and paid the deposit of USD 25.00.",
+  );
+  expect(body.tasks).toMatchObject([{ notes }]);
 
   const ids = await Promise.all(
     [1, 2].map(() => call<{ invoice_id: string }>("POST", `/quotes/${id}/convert`)),
