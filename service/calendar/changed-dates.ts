@@ -3,7 +3,7 @@ import type { Account } from "../core/store/account.ts";
 import { locationForGuest } from "./places.ts";
 import type { Booking } from "./rows.ts";
 import { keptAlone, type MovedDate, nextDate } from "./series-dates.ts";
-import { describeStart } from "./times.ts";
+import { describeStart, describeTimes } from "./times.ts";
 
 export const HAS_NEW_LOCATION = "has a new place.";
 export const HAS_MOVED = "has moved. The new time is:";
@@ -40,7 +40,7 @@ export function changeLines(
     if (!to) return [lineOn(from, "is cancelled.")];
     const where = place ? [`Where: ${locationForGuest(place)}`] : [];
     if (to === from) return [lineOn(from, HAS_NEW_LOCATION), ...where];
-    return [lineOn(from, HAS_MOVED), describeStart(account, booking, to), ...where];
+    return [lineOn(from, HAS_MOVED), describeTimes(account, booking, to), ...where];
   });
   if (!isSummed) return lines;
   return [

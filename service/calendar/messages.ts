@@ -15,7 +15,7 @@ import { linkKindOf, locationForGuest } from "./places.ts";
 import { partInWords, repeatSentence } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
 import type { MovedDate } from "./series-dates.ts";
-import { describeStart } from "./times.ts";
+import { describeStart, describeTimes } from "./times.ts";
 
 export interface Message {
   mail: SystemEmail;
@@ -145,7 +145,7 @@ function message(
 }
 
 const details = (account: Account, booking: Booking): string[] => [
-  describeStart(account, booking, booking.due_at),
+  describeTimes(account, booking, booking.due_at),
   ...(booking.location ? [`Where: ${locationForGuest(booking.location)}`] : []),
 ];
 

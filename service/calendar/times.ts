@@ -8,10 +8,16 @@ import type { Booking } from "./rows.ts";
 type Dated = Pick<Booking, "first_start" | "first_end" | "timezone">;
 
 /**
- * Says when a meeting begins, and when it ends if that is on another day. Whole days have no time and no zone, because
- * they are the same for guests elsewhere.
+ * Says when a meeting begins. Whole days have no time and no zone, because they are the same for guests elsewhere.
+ * Sentences about a former time use this, because only the present end is known.
  */
 export function describeStart(db: Db, booking: Dated, start: string): string {
+  const days = wholeDaysFrom(db, booking, start);
+  return days ? dayInWords(days.first, "UTC") : timeWithZone(booking.timezone, start);
+}
+
+/** Says when a meeting begins, and when it ends if that is on another day. */
+export function describeTimes(db: Db, booking: Dated, start: string): string {
   const days = wholeDaysFrom(db, booking, start);
   if (!days) {
     const end = endOnLaterDay(db, booking, start);

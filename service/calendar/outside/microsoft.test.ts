@@ -84,6 +84,7 @@ test("with Outlook alone, events that block bookings show in the calendar, and d
   expect((await call("GET", `/tasks/${dentist?.id}/google-link`)).body).toEqual({
     ...{ linked: true, organizer_is_you: true, guest_count: 0 },
     calendars: ["microsoft"],
+    is_free: false,
   });
   const day = { start: Date.parse("2027-03-03"), end: Date.parse("2027-03-04") };
   const busy = () => busyTimes(account, day, 0).map(({ title }) => title);

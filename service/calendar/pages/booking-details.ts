@@ -7,7 +7,7 @@ import { subjectFor } from "../guests.ts";
 import { QUESTION } from "../messages.ts";
 import { locationForGuest } from "../places.ts";
 import type { Booking, RsvpStatus } from "../rows.ts";
-import { describeStart, endOnLaterDay, wholeDaysFrom } from "../times.ts";
+import { describeTimes, endOnLaterDay, wholeDaysFrom } from "../times.ts";
 import { facts } from "./picker.ts";
 
 export interface ManagedBooking {
@@ -57,7 +57,7 @@ export function bookingDetails(
       : "No email was sent. Keep the address of this page: it's the way to move or cancel the meeting.";
   return html`<main class="card small told">
     <h1>${isInvited ? "You're invited" : title}</h1>
-    ${due_at && html`<time datetime="${wholeDaysFrom(account, booking, due_at)?.first ?? due_at}" data-end="${endOnLaterDay(account, booking, due_at)}">${describeStart(account, booking, due_at)}</time>`}
+    ${due_at && html`<time datetime="${wholeDaysFrom(account, booking, due_at)?.first ?? due_at}" data-end="${endOnLaterDay(account, booking, due_at)}">${describeTimes(account, booking, due_at)}</time>`}
     ${facts(subjectFor(account, booking), start_at && location && locationForGuest(location), zone)}
     ${showsQuestion && question(address, start_at, rsvp_status)}
     ${canChange && html`<p>${isInvited ? "Who invited you sees your answer." : [keptNote, note]}</p>`}
