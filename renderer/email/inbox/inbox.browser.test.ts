@@ -111,6 +111,20 @@ test("a new email in the open conversation stays unread until the user asks for 
   await expect.poll(mailbox.unread).toEqual([]);
 });
 
+test("archiving the open conversation leaves a new email in the inbox that isn't shown yet", async () => {
+  const mailbox = conversation([first]);
+  const patches: unknown[] = [];
+  const patchThread = (_: string, patch: object) => void patches.push(patch);
+  const page = await openInbox({ ...mailbox.api, patchThread });
+  await page.getByText("About Ada").click();
+  await page.getByText("Says the first one").waitFor();
+  mailbox.messages = [first, { ...first, id: "new", is_read: 0 }];
+  await page.getByRole("button", { name: "Check for new mail" }).click();
+  await page.getByRole("button", { name: "New email", exact: true }).waitFor();
+  await page.getByRole("button", { name: "Archive", exact: true }).click();
+  await expect.poll(() => patches).toEqual([{ folder: "archive", known_until: "first" }]);
+});
+
 test("an unread email below a long one counts as read once the user has scrolled to it", async () => {
   const unread = ["long", "next"].map((id) => ({ ...first, id, is_read: 0 as const }));
   const mailbox = conversation([first, ...unread], { long: 100 });

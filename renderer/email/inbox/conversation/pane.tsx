@@ -50,12 +50,17 @@ export function ConversationPane(props: ConversationPaneProps) {
       </p>
     );
   }
-  const { messages: all, newCount } = load.value;
+  const { messages: all, newCount, knownUntil } = load.value;
   const latest = all.at(-1);
   if (!latest) return <NothingOpen />;
 
   const contactId = thread?.contact_id;
   const isArchived = (thread ?? latest).folder === "archive";
+  /** Archiving and deleting leave out emails that have arrived since. */
+  const shownInbox: Inbox = {
+    ...inbox,
+    threads: thread ? [{ ...thread, last_arrival: knownUntil ?? thread.last_arrival }] : [],
+  };
   function cancelSend() {
     const waiting = unsentIds(all);
     const fallback = thread ? [thread.latest_message_id] : [];
@@ -75,8 +80,8 @@ export function ConversationPane(props: ConversationPaneProps) {
       onBack={() => inbox.close()}
       onReply={(mode) => onReply(mode === "forward" ? latest : messageToAnswer(all), mode)}
       onMarkUnread={() => markThreads(inbox, [id], false)}
-      onArchive={() => moveThreads(inbox, [id], isArchived ? "inbox" : "archive")}
-      onDelete={() => deleteThreads(inbox, [id])}
+      onArchive={() => moveThreads(shownInbox, [id], isArchived ? "inbox" : "archive")}
+      onDelete={() => deleteThreads(shownInbox, [id])}
       onSendNow={() => sendNow(inbox, latest.id)}
       onCancelSend={cancelSend}
       onOpenContact={contactId ? () => navigate(`/contacts/${contactId}`) : undefined}

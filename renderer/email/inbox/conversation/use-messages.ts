@@ -18,7 +18,13 @@ export function useMessages(id: string, lastArrival: string | undefined) {
   const { key: visit, search } = useLocation();
   const navigate = useNavigate();
   const load = useLoad(
-    async () => ({ messages: await apiClient.email.threadMessages(id), newCount: 0, visit }),
+    async () => ({
+      messages: await apiClient.email.threadMessages(id),
+      newCount: 0,
+      /** When the latest email arrived that is shown. */
+      knownUntil: lastArrival,
+      visit,
+    }),
     [lastArrival, visit],
     {
       keep: true,
@@ -28,7 +34,9 @@ export function useMessages(id: string, lastArrival: string | undefined) {
         const messages = fresh.messages.filter(
           (message) => !isUnread(message) || shownIds.has(message.id),
         );
-        return { ...fresh, messages, newCount: fresh.messages.length - messages.length };
+        const newCount = fresh.messages.length - messages.length;
+        const { knownUntil } = newCount > 0 ? shown : fresh;
+        return { ...fresh, messages, newCount, knownUntil };
       },
     },
   );
