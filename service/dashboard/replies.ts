@@ -33,9 +33,9 @@ const CONTACT_OF_TEXT = "LEFT JOIN contacts c ON c.id = m.contact_id AND c.delet
 
 /** Ignores texts that were sent since, because they may be automatic reminders. */
 function waitingTexts(db: Db): WaitingReply[] {
-  const newest = db.all<TextRow>(
-    `SELECT ${TEXT_COLUMNS}
-     FROM (SELECT DISTINCT thread_key FROM sms_messages WHERE ${UNREAD}) t
+  const newest = db.all<TextRow & { unread: number }>(
+    `SELECT ${TEXT_COLUMNS}, t.unread
+     FROM (SELECT thread_key, count(*) AS unread FROM sms_messages WHERE ${UNREAD} GROUP BY thread_key) t
      JOIN sms_messages m ON m.rowid = (
        SELECT rowid FROM sms_messages WHERE thread_key = t.thread_key AND deleted_at IS NULL
          AND direction = 'inbound'
@@ -43,7 +43,10 @@ function waitingTexts(db: Db): WaitingReply[] {
      ${CONTACT_OF_TEXT}`,
   );
   return newest
-    .flatMap((text) => (needsReading(text) ? text : (textBeforeKeyword(db, text.thread) ?? [])))
+    .flatMap(({ unread, ...text }) => {
+      if (needsReading(text)) return text;
+      return (unread > 1 && textBeforeKeyword(db, text.thread)) || [];
+    })
     .map(({ name, from_number, ...text }) => ({
       ...text,
       kind: "sms",
