@@ -1,3 +1,5 @@
+import type { StepConfig } from "../api/workflows.ts";
+
 /** Clears the end time and date of a wait that has a duration. */
 export const CLEAR_WAIT_UNTIL = {
   until_time: null,
@@ -10,6 +12,9 @@ export const CLEAR_WAIT_UNTIL = {
  * again.
  */
 export const MAX_INLINE_WAIT_SECONDS = 60;
+
+export const isShortWait = ({ until_date, until_time, delay_seconds }: StepConfig): boolean =>
+  until_date == null && !until_time && (delay_seconds ?? 0) <= MAX_INLINE_WAIT_SECONDS;
 
 const UNITS = { days: 86_400, hours: 3_600, minutes: 60, seconds: 1 } as const;
 export type WaitUnit = keyof typeof UNITS;

@@ -110,7 +110,9 @@ test("a paused workflow doesn't send its messages together when it is resumed", 
   expect(sentTexts()).toEqual(["03-05 10:00 Welcome", "03-08 09:00 Any questions?"]);
 });
 
-/** Ada's wait ends in the evening. After it stands a tag, so her message is written then, and waits for the morning. */
+/**
+ * Ada's wait ends in the evening. After it stand other steps, so her message is written then, and waits for the morning.
+ */
 async function shopWithWaitingMessage(type: "send_sms" | "send_email") {
   const shop = await textingShop();
   const { on, client, workflows } = shop;
@@ -122,13 +124,17 @@ async function shopWithWaitingMessage(type: "send_sms" | "send_email") {
     "contact.created",
     waitDays(1, { stop_if: { reply: true } }),
     step("apply_tag", { tag_name: "Quiet" }),
+    step("delay", { until_time: "20:30" }),
+    step("delay", { delay_seconds: 0 }),
     step(type, { subject: "Well?", body: "You haven't answered" }),
   );
   on.setTime("2027-03-01T20:00:00Z");
   await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA, email: "ada@far.test" });
   await workflows.settle();
-  on.setTime("2027-03-02T20:00:10Z");
-  await workflows.settle();
+  for (const time of ["20:00:10", "20:30:00"]) {
+    on.setTime(`2027-03-02T${time}Z`);
+    await workflows.settle();
+  }
   const lastDetail = async () => (await workflows.runs(id))[0]?.step_results.at(-1)?.detail;
   expect(await lastDetail()).toContain("at 2027-03-03 09:00");
   return { ...shop, lastDetail };

@@ -2,7 +2,8 @@
  * Checks messages again right before they are sent (`sending/recheck.ts`), because they may have waited for open hours
  * and free limits. The run shows what happened to them.
  */
-import type { StepConfig, StepResult } from "../../domain/api/workflows.ts";
+import type { ActionType, StepConfig, StepResult } from "../../domain/api/workflows.ts";
+import { isShortWait } from "../../domain/workflows/waits.ts";
 import { type Tx, update } from "../core/store/account.ts";
 import type { About, Messages } from "../core/store/messages.ts";
 import type { Db } from "../core/store/sqlite.ts";
@@ -109,12 +110,26 @@ export function reasonSinceWait(tx: Tx, run: Run, step: string): string | undefi
   return stopIf ? stopReason(tx, run, stopIf) : undefined;
 }
 
-/** The step itself may have no result yet. */
+const MESSAGES: ActionType[] = ["send_sms", "send_email", "ilvy_call"];
+
+/**
+ * Returns the wait that an answer could end before this step. "Wait until 9:00" often follows "Wait for 2 days", so waits without
+ * a message between them count together. Short waits don't check for answers, and those in branches are short. The step itself may
+ * have no result yet.
+ */
 function waitBefore(db: Db, { workflow_id, results }: Run, step: string): StepConfig | undefined {
+  const steps = findWorkflow(db, workflow_id)?.steps ?? [];
   const index = results.findIndex(({ id }) => id === step);
   const before = index === -1 ? results : results.slice(0, index);
-  const wait = before.findLast(({ type }) => type === "delay");
-  return findWorkflow(db, workflow_id)?.steps.find(({ id }) => id === wait?.id)?.config;
+  let hasWaited = false;
+  for (const { id, type } of before.toReversed()) {
+    if (hasWaited && MESSAGES.includes(type)) return undefined;
+    const config = type === "delay" && steps.find((wait) => wait.id === id)?.config;
+    if (!config || isShortWait(config)) continue;
+    if (Object.values(config.stop_if ?? {}).includes(true)) return config;
+    hasWaited = true;
+  }
+  return undefined;
 }
 
 interface SentMessage {

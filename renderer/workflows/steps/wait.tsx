@@ -3,7 +3,7 @@ import type { StepConfig, StopIf } from "../../../domain/api/workflows.ts";
 import {
   CLEAR_WAIT_UNTIL,
   formatDelaySeconds,
-  MAX_INLINE_WAIT_SECONDS,
+  isShortWait,
   secondsOf,
   splitDelaySeconds,
   type WaitUnit,
@@ -192,8 +192,7 @@ const STOPS: Record<keyof StopIf, string> = {
 };
 
 function Stops({ step: { config }, onConfig }: StepFormProps) {
-  const isShort =
-    modeOf(config) === "length" && (config.delay_seconds ?? 0) <= MAX_INLINE_WAIT_SECONDS;
+  const isShort = isShortWait(config);
   return (
     <fieldset className="flex flex-col items-start gap-1.5">
       <legend className="mb-1.5 font-medium text-second text-small">
