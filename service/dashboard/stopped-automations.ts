@@ -56,9 +56,10 @@ function workflows(db: Db): StoppedConnection[] {
      FROM workflows w LEFT JOIN workflow_runs r ON r.id = (
        SELECT id FROM workflow_runs WHERE workflow_id = w.id AND status = 'failed'
        ORDER BY created_at DESC, id DESC LIMIT 1)
-     WHERE w.deleted_at IS NULL AND iif(w.is_active,
-       w.consecutive_failures >= ${WARN_AT_FAILURES} AND w.updated_at <= r.updated_at,
-       w.last_status = 'auto_paused')
+     WHERE w.deleted_at IS NULL
+       -- Looks for the last run only of these workflows, because the others may have thousands of runs.
+       AND iif(w.is_active, w.consecutive_failures >= ${WARN_AT_FAILURES}, w.last_status = 'auto_paused')
+       AND (NOT w.is_active OR w.updated_at <= r.updated_at)
      ORDER BY w.updated_at DESC`,
   );
   return failing.map(({ id, name, is_active, fails, error, ...stopped }) => ({
