@@ -15,6 +15,7 @@ import { queueNextMessages, timeToNextText } from "./next-recipients.ts";
 import { hasWaitedTooLong, pauseUntilConfirmed, waitForProvider } from "./provider-outage.ts";
 import { correctDueTimes, pauseBroughtBack, sendSoon } from "./queue.ts";
 import { pauseWithProblem } from "./recipients.ts";
+import { stepsOf } from "./steps.ts";
 import { updateFromTexts } from "./texts.ts";
 
 /** Milliseconds. Due jobs are looked for each second, so a campaign sends its next messages a second later. */
@@ -47,7 +48,8 @@ export const sendJob: JobHandler<{ id: string }> = {
     let obstacles = isSending ? await findObstacles(service, account, campaign) : NO_OBSTACLES;
     try {
       const outage = await findOutage(sendBatches(service, account, id, obstacles));
-      if (outage && !isSending) throw outage;
+      const hasTexts = isSending && stepsOf(campaign).some(({ channel }) => channel === "sms");
+      if (outage && !hasTexts) throw outage;
       if (!isSending) return (tx) => followSentTexts(tx, id);
       if (outage) obstacles = holdUpEmails(obstacles, campaign, outage);
       const now = account.now().getTime();
