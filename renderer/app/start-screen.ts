@@ -1,6 +1,5 @@
 import { whenSessionEnds } from "../api/this-session.ts";
 import { pageExists } from "../stores/pages.ts";
-import { isAfterCrash } from "../ui/after-crash.ts";
 
 const LAST_SCREEN = "hv.lastScreen";
 
@@ -10,9 +9,9 @@ export function startScreen(choice: string | null | undefined): string {
   return route && pageExists(route) ? route : "/dashboard";
 }
 
-/** After a crash, the shell opens the window with the old route. */
+/** Returns the route before a crash. After a crash, the shell opens the window with "?again" and the old route. */
 export function routeBeforeCrash(): string | undefined {
-  const route = isAfterCrash() ? location.hash.slice(1) : "";
+  const route = location.search === "?again" ? location.hash.slice(1) : "";
   return pageExists(route) ? route : undefined;
 }
 

@@ -151,7 +151,7 @@ test("an email that the user has marked as unread counts as read once they have 
   await expect.poll(mailbox.unread).toEqual([]);
 });
 
-test("if the page opens by itself after a crash, nothing counts as read until somebody is there", async () => {
+test("if the window opens by itself, as after a crash, nothing counts as read until somebody is there", async () => {
   const mailbox = conversation([first]);
   const page = await openInbox(mailbox.api);
   await page.getByText("About Ada").click();

@@ -19,6 +19,7 @@ export function useReadMarks(
   messages: unknown,
   onAllRead: () => void,
 ): void {
+  // The window may have opened by itself.
   const isSomebodyThere = useSeenValue(threadId, true) === threadId;
   useEffect(() => {
     if (!isSomebodyThere) return;
