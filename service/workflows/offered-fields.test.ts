@@ -34,7 +34,9 @@ async function findMissing(
     const values = valuesOf(client.account, run);
     const variables = offeredVariables(event).flatMap((group) => group.variables);
     for (const path of [...variables.map(({ key }) => key), ...offeredConditionFields(event)]) {
-      if (valueAt(values, path) === undefined) missing.push(`${event}: ${path}`);
+      // A field that the record lacks would be read from its contact.
+      const own = path.startsWith("entity.") ? { ...values, contact: {} } : values;
+      if (valueAt(own, path) === undefined) missing.push(`${event}: ${path}`);
     }
   }
   return missing;
