@@ -45,7 +45,8 @@ const FIELDS: Readonly<Record<string, EventFields>> = {
   sms: { payload: { body: "Text of the SMS" } },
   email: { payload: { subject: "Subject", preview: "Start of the email" } },
   call: { payload: { direction: "Direction", duration_seconds: "Length in seconds" } },
-  voicemail: { payload: { transcription_text: "Transcription" } },
+  // The transcription is made later.
+  voicemail: { payload: { from_number: "Caller's number", duration_seconds: "Length in seconds" } },
   // Deals and companies can be tagged, too, so the contact's fields are offered as `contact.…`.
   tag: { record: {}, payload: { tag_name: "Tag" } },
   invoice: { record: { ...BILLED, balance: "Still owed", due_date: "Due date" } },
