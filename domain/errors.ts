@@ -19,7 +19,6 @@ export const REFUSALS = {
   STORAGE_FULL: 507,
   /** The account has reached the size that the operator of the service allows. */
   ACCOUNT_FULL: 507,
-  FILES_FULL: 409,
   RECORDS_UNAVAILABLE: 503,
   SQL_REFUSED: 400,
   /** The work took too long or too much memory. Another try would fail too. */

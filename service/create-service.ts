@@ -21,8 +21,9 @@ import type { Service } from "./core/service.ts";
 import type { Clock } from "./core/store/account.ts";
 import { deleteDrafts } from "./core/store/copies.ts";
 import { openInTurn } from "./core/store/opened.ts";
+import { ownComputerSizes } from "./core/store/own-computer-sizes.ts";
 import { openSecrets } from "./core/store/secrets.ts";
-import { accountSizes, NO_LIMITS, type Use } from "./core/store/sizes.ts";
+import { accountSizes, type Use } from "./core/store/sizes.ts";
 import { waitUntilFree } from "./core/store/wait-until-free.ts";
 import { startUpdates } from "./core/updates.ts";
 import { startWorkers } from "./core/workers/workers.ts";
@@ -55,7 +56,7 @@ export function createService(options: ServiceOptions): Service {
   if (!options.isHelper) deleteDrafts(places.accounts);
   const secrets = openSecrets(dataDir);
   const directory = openDirectory(places.directory, secrets.key("sessions"));
-  const sizes = ownComputer ? NO_LIMITS : accountSizes(env);
+  const sizes = ownComputer ? ownComputerSizes : accountSizes(env);
   const accounts = openAccounts({
     folder: places.accounts,
     directory,

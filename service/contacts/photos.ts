@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { ContactPhotoReply, ContactPhotosReply } from "../../domain/api/files.ts";
 import type { App } from "../core/area.ts";
 import { bodyLimit, contentType, fileContent, isPicture } from "../core/files/content.ts";
-import { assertRoom, MAX_PREVIEW_BYTES } from "../core/files/record-files.ts";
+import { MAX_PREVIEW_BYTES } from "../core/files/record-files.ts";
 import { deleteUnusedFiles, readFile, storeFile } from "../core/files/store.ts";
 import { readBody } from "../core/http/read.ts";
 import { refuseField } from "../core/refusal.ts";
@@ -44,7 +44,6 @@ export function contactPhotoRoutes(app: App): void {
       contactById(tx, contact_id);
       former = deletePhoto(tx, contact_id);
       const size_bytes = content.length;
-      assertRoom(tx, size_bytes);
       insert(tx, "contact_photos", { contact_id, content_type, size_bytes, file });
       return file;
     });

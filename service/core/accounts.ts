@@ -25,7 +25,8 @@ import type { Service } from "./service.ts";
 import { type Account, type Clock, openAccount } from "./store/account.ts";
 import { startInspector } from "./store/health.ts";
 import { isNewer, type Migration } from "./store/migrations.ts";
-import { NO_LIMITS, type Sizes, type Use } from "./store/sizes.ts";
+import { ownComputerSizes } from "./store/own-computer-sizes.ts";
+import type { Sizes, Use } from "./store/sizes.ts";
 import type { Connection } from "./store/sqlite.ts";
 import type { Tables } from "./store/tables.ts";
 
@@ -82,7 +83,7 @@ const POLL_MS = 50;
 
 export function openAccounts(options: AccountsOptions): Accounts {
   const { folder, directory, areas, watch, now, ownComputer, assertExists } = options;
-  const { sizes = NO_LIMITS, maxOpen = maxOpenFiles() } = options;
+  const { sizes = ownComputerSizes, maxOpen = maxOpenFiles() } = options;
   const tables = Object.assign({}, ...areas.map((area) => area.tables)) as Tables;
   const steps = areas.flatMap((area) => area.migrations ?? []);
   const listeners = Object.assign({}, ...areas.map((area) => area.listeners)) as Listeners;

@@ -10,7 +10,6 @@ import { fillTemplateVariables, templateContactOf } from "../../domain/placehold
 import { BEFORE_SENDING_ROLE } from "../../domain/signing.ts";
 import { accountCurrency } from "../billing/settings.ts";
 import { loadContact } from "../contacts/contacts.ts";
-import { assertRoom } from "../core/files/record-files.ts";
 import { readFile, saveFile } from "../core/files/store.ts";
 import { line, prose, text } from "../core/http/read.ts";
 import { refuse } from "../core/refusal.ts";
@@ -87,7 +86,6 @@ export async function sendForSigning(
   );
   const { id, mails: messageIds } = await writeWhenFree(account, (tx) =>
     runOnce(tx, requestKey || undefined, () => {
-      assertRoom(tx, sent.size_bytes);
       insert(tx, "signing_requests", {
         ...request,
         ...sent,
@@ -148,7 +146,6 @@ async function printPrefilled(
   if (marks.length === 0 && file) return { file, size_bytes: 0, original_sha256: sha256(pdf) };
   const content =
     marks.length === 0 ? pdf : await service.workers.run(account, "pdf.stamp", { pdf, marks });
-  assertRoom(account, content.length);
   return {
     file: await saveFile(account, content),
     size_bytes: content.length,

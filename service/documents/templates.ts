@@ -7,7 +7,6 @@ import type {
   SigningTemplatesReply,
 } from "../../domain/api/documents.ts";
 import type { App } from "../core/area.ts";
-import { assertRoom } from "../core/files/record-files.ts";
 import { deleteUnusedFiles, readFile, saveFile } from "../core/files/store.ts";
 import { pdfReply } from "../core/http/pdf-reply.ts";
 import { name, prose, readBody, text } from "../core/http/read.ts";
@@ -57,11 +56,9 @@ export function templateRoutes(app: App, service: Service): void {
     const { request_id, file: uploaded, ...fields } = await readBody(c, upload, PDF_BODY);
     const { pdf, pages } = await readUploadedPdf(service, account, uploaded);
     checkForm({ ...fields, pages });
-    assertRoom(account, pdf.length);
     const file = await saveFile(account, pdf);
     const { id } = await writeWhenFree(account, (tx) =>
       runOnce(tx, request_id && `template ${request_id}`, () => {
-        assertRoom(tx, pdf.length);
         const row = columns({ ...fields, message: fields.message ?? null, pages });
         return { id: insert(tx, "signing_templates", { ...row, file, size_bytes: pdf.length }) };
       }),
@@ -99,7 +96,6 @@ export function templateRoutes(app: App, service: Service): void {
       const before = templateById(tx, id);
       const { fields, file: formerFile } = before;
       countFileWithRequest(tx, before);
-      assertRoom(tx, pdf.length - before.size_bytes);
       const kept = fields.filter(({ page }) => page < pages.length);
       const row = columns({ pages, fields: kept });
       update(tx, "signing_templates", id, { ...row, file, size_bytes: pdf.length });

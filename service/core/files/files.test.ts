@@ -84,7 +84,6 @@ test("a file of a record is listed, shown, renamed and deleted for good", async 
       { ...file, content_type: "image/jpeg", size_bytes: JPEG.length, is_picture: true },
     ],
     used_bytes: JPEG.length + PAPER.length,
-    quota_bytes: 1024 ** 3,
   });
   const path = `/record-files/${file.id}`;
   expect(await bytes(`${path}/view`)).toEqual([200, "image/jpeg", JPEG]);
@@ -114,8 +113,6 @@ test("a file that can't be stored is refused and leaves nothing on the disk", as
   ]) {
     expect((await attach(client, id, JPEG, more)).status, JSON.stringify(more)).toBe(400);
   }
-  client.account.write((tx) => tx.run("UPDATE record_files SET size_bytes = 1024 * 1024 * 1024"));
-  expect((await attach(client, id)).body).toMatchObject({ error: "FILES_FULL" });
   expect(onDisk(client)).toHaveLength(1);
 });
 

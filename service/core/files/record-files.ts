@@ -11,6 +11,7 @@ import type { App } from "../area.ts";
 import { name, readBody, readQuery, text } from "../http/read.ts";
 import { mergeWithStored, withBefore } from "../records/changes.ts";
 import { refuse, refuseField } from "../refusal.ts";
+import type { Service } from "../service.ts";
 import { type Account, insert, update } from "../store/account.ts";
 import type { Db } from "../store/sqlite.ts";
 import { isCounted, tablesWhere } from "../store/tables.ts";
@@ -27,7 +28,6 @@ import {
 const MEGABYTE = 1024 * 1024;
 const MAX_FILE_BYTES = 50 * MEGABYTE;
 export const MAX_PREVIEW_BYTES = MEGABYTE;
-const QUOTA_BYTES = 1024 * MEGABYTE;
 
 const TABLES: Record<FileOwner, string> = {
   contact: "contacts",
@@ -54,8 +54,8 @@ const upload = z.object({
   thumb_b64: fileContent(MAX_PREVIEW_BYTES).nullish(),
 });
 
-export function recordFileRoutes(app: App): void {
-  app.get("/record-files", (c) => {
+export function recordFileRoutes(app: App, service: Service): void {
+  app.get("/record-files", async (c) => {
     const { entity_type, entity_id } = readQuery(c, z.object(owner));
     const { account } = c.var;
     const files = account.all<StoredFile>(
@@ -64,10 +64,12 @@ export function recordFileRoutes(app: App): void {
       entity_id,
       entity_type,
     );
+    const used_bytes = usedBytes(account);
+    const room = Math.max(0, await service.sizes.roomForFiles(account));
     return c.json({
       files: files.map(toRecordFile),
-      used_bytes: usedBytes(account),
-      quota_bytes: QUOTA_BYTES,
+      used_bytes,
+      quota_bytes: used_bytes + room,
     } satisfies RecordFilesReply);
   });
 
@@ -76,18 +78,17 @@ export function recordFileRoutes(app: App): void {
     const body = await readBody(c, upload, bodyLimit(MAX_FILE_BYTES + MAX_PREVIEW_BYTES));
     const { entity_type, entity_id, data_b64: content, thumb_b64: preview } = body;
     const size_bytes = content.length;
-    const assertFits = (db: AccountDb) => {
+    const assertRecord = (db: Db) => {
       const sql = `SELECT id FROM ${TABLES[entity_type]} WHERE id = ? AND deleted_at IS NULL`;
       if (!db.get(sql, entity_id)) throw refuse("INVALID_BODY", "This record is no longer there.");
-      assertRoom(db, size_bytes);
     };
-    assertFits(account);
+    assertRecord(account);
     const type = contentType(content, body.content_type ?? "");
     const thumb =
       preview && isPicture(contentType(preview)) ? await saveFile(account, preview) : null;
     const id = await storeFile(account, content, (tx, file) => {
-      // Checks again, because other files may have been stored meanwhile.
-      assertFits(tx);
+      // Checks again, because the record may have been deleted meanwhile.
+      assertRecord(tx);
       const fields = { entity_type, entity_id, name: body.name, content_type: type, size_bytes };
       return insert(tx, "record_files", { ...fields, file, thumb });
     });
@@ -144,22 +145,11 @@ export function recordFileRoutes(app: App): void {
   });
 }
 
-/** The database of an account, or a transaction on it. */
-type AccountDb = Db & Pick<Account, "tables">;
-
-export function assertRoom(db: AccountDb, size: number): void {
-  if (usedBytes(db) + size <= QUOTA_BYTES) return;
-  throw refuse(
-    "FILES_FULL",
-    "There is no room left for this file. Delete files that you no longer need.",
-  );
-}
-
-function usedBytes(db: AccountDb): number {
-  const sizes = tablesWhere(db.tables, isCounted).map(
+function usedBytes(account: Account): number {
+  const sizes = tablesWhere(account.tables, isCounted).map(
     (table) => `SELECT size_bytes FROM ${table} WHERE deleted_at IS NULL`,
   );
-  const used = db.get<{ bytes: number | null }>(
+  const used = account.get<{ bytes: number | null }>(
     `SELECT sum(size_bytes) AS bytes FROM (${sizes.join(" UNION ALL ")})`,
   );
   return used?.bytes ?? 0;

@@ -67,7 +67,7 @@ export async function putFile(
   try {
     mkdirSync(folderOf(account), { recursive: true, mode: 0o700 });
     await write(draft);
-    noteFile(account.path, draft);
+    noteFile(account.path, draft, "stored");
     await rename(draft, path);
   } catch (error) {
     await rm(draft, { force: true });
@@ -114,7 +114,11 @@ export function deleteUnusedFiles(account: Account, ids: (string | null)[]): voi
   for (const id of fileIdsInRows(account, account.tables, AMONG, JSON.stringify([...left]))) {
     left.delete(id);
   }
-  for (const id of left) rmSync(pathOf(account, id), { force: true });
+  for (const id of left) {
+    const path = pathOf(account, id);
+    noteFile(account.path, path, "deleted");
+    rmSync(path, { force: true });
+  }
 }
 
 const BATCH_SIZE = 1_000;

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { isDiskFull } from "../../../domain/storage-faults.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { testService } from "../../testing.ts";
+import { storeFile } from "../files/store.ts";
 import { insert } from "./account.ts";
 
 const disk = vi.hoisted(() => ({ megabytes: 10_000 }));
@@ -46,6 +47,37 @@ test.each([
   const program = { client_name: "Helper", redirect_uris: ["https://helper.test/back"] };
   const introduced = await tests.call("POST", "/oauth/register", program);
   expect(introduced.status).toBe(error === "STORAGE_FULL" ? 507 : 201);
+  disk.megabytes = 10_000;
+});
+
+test("on the user's own computer, only the free disk limits files, and records are always saved", async () => {
+  const { service, signUp } = testService();
+  const client = await signUp();
+  const { account } = client;
+  const add = () =>
+    client.call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Ada" });
+  const { id } = (await add()).body.contact;
+  const owner = { entity_type: "contact", entity_id: id };
+  const attach = async () =>
+    (await client.call("POST", "/record-files", { ...owner, name: "a.txt", data_b64: "YQ==" }))
+      .status;
+  const arrive = () =>
+    storeFile(account, Buffer.from("a"), () => "stored").catch(({ code }) => code);
+  await attach();
+  account.write((tx) => tx.run("UPDATE record_files SET size_bytes = ?", 5 * 2 ** 30));
+  const { body } = await client.call("GET", `/record-files?${new URLSearchParams(owner)}`);
+  expect(body).toMatchObject({ quota_bytes: 5 * 2 ** 30 + 9_800 * 2 ** 20 });
+  for (const [megabytes, attached, arrived, full] of [
+    [201, 201, "stored", undefined],
+    [150, 507, "stored", undefined],
+    [90, 507, "STORAGE_FULL", "STORAGE_FULL"],
+  ]) {
+    disk.megabytes = Number(megabytes);
+    expect(await attach()).toBe(attached);
+    expect(await arrive()).toBe(arrived);
+    expect(service.sizes.whyFull(account)?.code).toBe(full);
+    expect((await add()).status).toBe(201);
+  }
   disk.megabytes = 10_000;
 });
 

@@ -17,6 +17,8 @@ export interface Sizes {
   assertDisk(folder: string): void;
   /** Returns the reason if the account can't grow. */
   whyFull(account: Account): Refusal | undefined;
+  /** Returns the bytes of files that the user may still add. */
+  roomForFiles(account: Account): Promise<number>;
   /** Returns the account with a limit to its size. A full one may still grow by the `EXTRA_BYTES` bytes for this use. */
   within(account: Account, use: Use): Account;
 }
@@ -42,12 +44,6 @@ const KEPT_FOR_SIGN_IN = 25 * MEGABYTE;
 const DISK_FULL =
   "The disk of your Halvery service is nearly full. Nothing was saved. Turn to whoever runs it.";
 
-export const NO_LIMITS: Sizes = {
-  assertDisk() {},
-  whyFull: () => undefined,
-  within: (account) => account,
-};
-
 type Env = Record<string, string | undefined>;
 
 const gigabytes = ({ HALVERY_ACCOUNT_GB }: Env): number =>
@@ -71,7 +67,7 @@ export function accountSizes(env: Env): Sizes {
   function roomIn(account: Account, use: Use): Room {
     const spared = EXTRA_BYTES[use];
     const { file, unused } = pagesOf(account);
-    const size = (file - unused) * PAGE_BYTES + filesOf(account.path);
+    const size = (file - unused) * PAGE_BYTES + filesOf(account.path).bytes;
     const inAccount = most * GIGABYTE + spared - size;
     return { inAccount, onDisk: roomOnDisk(account.path, size, spared) };
   }
@@ -104,6 +100,11 @@ export function accountSizes(env: Env): Sizes {
       if (freeBytes(join(folder, "new")) < MIN_FREE_BYTES) throw diskFull();
     },
     whyFull: (account) => whyFull(roomIn(account, "usual")),
+    async roomForFiles(account) {
+      await filesOf(account.path).firstCount;
+      const { inAccount, onDisk } = roomIn(account, "usual");
+      return Math.min(inAccount, onDisk);
+    },
     within(account, use) {
       const maxPages = (room: Room) => pagesOf(account).file + newPages(room);
       return Object.create(account, {
@@ -155,26 +156,36 @@ const pagesOf = (db: Pick<Db, "get">): Pages =>
     "SELECT page_count AS file, freelist_count AS unused FROM pragma_page_count, pragma_freelist_count",
   ) as Pages;
 
+/** The size of the files beside a database. */
 interface FolderSize {
+  /** 0 until the first count has ended. */
   bytes: number;
-  at: number;
+  countedAt: number;
+  firstCount: Promise<void>;
 }
 
-/** The size of the files beside each database, by the path of the database. */
+/** By the path of the database. */
 const folderSizes = new Map<string, FolderSize>();
 const RECOUNT_AFTER_MS = 60_000;
 
 /** Returns the last known size. Starts a new count if that is old, but doesn't wait for it. */
-function filesOf(path: string): number {
+function filesOf(path: string): FolderSize {
   const known = folderSizes.get(path);
-  if (!known || performance.now() - known.at > RECOUNT_AFTER_MS) {
-    folderSizes.set(path, { bytes: known?.bytes ?? 0, at: performance.now() });
-    countFiles(path).catch((error) => console.error("[service]", error));
-  }
-  return known?.bytes ?? 0;
+  if (known && performance.now() - known.countedAt <= RECOUNT_AFTER_MS) return known;
+  const size = known ?? { bytes: 0, countedAt: 0, firstCount: Promise.resolve() };
+  size.countedAt = performance.now();
+  const count = countFiles(path).then(
+    (bytes) => {
+      size.bytes = bytes;
+    },
+    (error) => console.error("[service]", error),
+  );
+  if (!known) size.firstCount = count;
+  folderSizes.set(path, size);
+  return size;
 }
 
-async function countFiles(path: string): Promise<void> {
+async function countFiles(path: string): Promise<number> {
   const folder = `${path}-files`;
   const names = await readdir(folder).catch(() => []);
   let bytes = 0;
@@ -182,11 +193,12 @@ async function countFiles(path: string): Promise<void> {
     const { size = 0 } = (await stat(join(folder, name)).catch(() => undefined)) ?? {};
     bytes += size;
   }
-  folderSizes.set(path, { bytes, at: performance.now() });
+  return bytes;
 }
 
-/** Adds a new file to the known size, because many files may be stored before the next count. */
-export function noteFile(path: string, file: string): void {
+/** Changes the known size when a file was stored or is about to be deleted, because the next count may come too late. */
+export function noteFile(path: string, file: string, change: "stored" | "deleted"): void {
   const known = folderSizes.get(path);
-  if (known) known.bytes += statSync(file).size;
+  const { size = 0 } = (known && statSync(file, { throwIfNoEntry: false })) ?? {};
+  if (known) known.bytes += change === "stored" ? size : -size;
 }

@@ -42,8 +42,8 @@ export interface TableChoice {
   links: Record<string, Link>;
   /**
    * The columns that hold the id of a stored file (`files/store.ts`). The file is deleted when no row uses it any more, so
-   * each of these columns needs an index. For "counted" files, the row's `size_bytes` counts against the space of the
-   * account. Files that come with messages are "free".
+   * each of these columns needs an index. For "counted" files, the row's `size_bytes` counts as used where the
+   * user sees how much files may take. Files that come with messages are "free".
    */
   files?: Record<string, "counted" | "free">;
   /**

@@ -11,7 +11,7 @@ const work = <Input, Output>(run: (input: Input) => Output) => ({
 export const workerFunctions = {
   echo: work((input: { bytes: Uint8Array; at: Date }) => ({ ...input, pid: process.pid })),
   refuse: work((rows: number) => {
-    throw refuse("FILES_FULL", "No room.", { rows });
+    throw refuse("STORAGE_FULL", "No room.", { rows });
   }),
   fail: work((text: string) => JSON.parse(text)),
   hang: work((_: null) => {

@@ -25,7 +25,7 @@ test("input and output keep their types, and the process is reused", async () =>
 });
 
 test.each([
-  ["refuse", 3, { code: "FILES_FULL", message: "No room.", details: { rows: 3 } }],
+  ["refuse", 3, { code: "STORAGE_FULL", message: "No room.", details: { rows: 3 } }],
   ["fail", "{", { name: "SyntaxError" }],
   ["hang", null, { code: "STOPPED" }],
   ["grow", null, { code: "STOPPED" }],
