@@ -27,5 +27,7 @@ export function usePhoneNumbers() {
     [],
     { last: lastNumbers },
   );
-  return numbers.state === "loaded" ? numbers.value : null;
+  if (numbers.state !== "loaded") return null;
+  // The user may have added the first number since.
+  return numbers.refreshing && numbers.value.length === 0 ? null : numbers.value;
 }

@@ -88,9 +88,8 @@ function WriteBox(props: WriteBoxProps) {
     });
   }
   async function send() {
-    if (!canSend) return;
-    setToBeSent(!isReady);
-    if (!isReady) return;
+    setToBeSent(Boolean(canSend) && !isReady);
+    if (!canSend || !isReady) return;
     setSending(true);
     const { text } = draft;
     // Empty the field at once, so that the user can type the next message meanwhile.
