@@ -1,6 +1,7 @@
 /** Computes when it is too late for a run, or for its messages. */
 import type { StepConfig } from "../../domain/api/workflows.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
+import { wholeDaysOf } from "../../domain/whole-days.ts";
 import { nextFire } from "../../domain/workflows/schedule.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { accountZone } from "../core/settings/zone.ts";
@@ -10,6 +11,8 @@ import type { MaxWait } from "../sending/replies-fetched.ts";
 import { isMessage } from "./causes.ts";
 import { findWorkflow } from "./rows.ts";
 import type { Run } from "./runs.ts";
+import { fill } from "./steps/context.ts";
+import { valuesOf } from "./values.ts";
 
 /** Runs and messages that are delayed for longer than this are dropped. */
 export const MAX_DELAY_MS = 7 * DAY_MS;
@@ -26,13 +29,27 @@ export function runDeadline(tx: Tx, due: string, isForDay: boolean): string {
 }
 
 /**
- * Returns until when a run may write that was planned for some days before a date. If it is too late for that day, messages
- * such as "Bring your papers" are still right until the date's own day begins.
+ * Returns until when a run may write that was planned for the day of a date, or for some days before. If it is too late for the
+ * planned day, messages such as "Bring your papers" are still right until the date's own day begins.
  */
-export function reminderDeadline(tx: Tx, planned: string, daysBefore: number): string {
+export function reminderDeadline(
+  tx: Tx,
+  run: Run,
+  { until_date, until_offset_days: offset }: StepConfig,
+  planned: string,
+): string {
+  const start = startTime(tx, fill(until_date ?? "", valuesOf(tx, run)));
+  // "See you today" is wrong once the appointment has begun, unless the run began even later.
+  if (start && planned < start && run.created_at < start && !offset) return start;
   const endOfDay = runDeadline(tx, planned, true);
-  if (endOfDay > tx.now || daysBefore === 0) return endOfDay;
-  return new Date(midnightAfter(tx, planned, daysBefore)).toISOString();
+  if (endOfDay > tx.now || !offset) return endOfDay;
+  return new Date(midnightAfter(tx, planned, -offset)).toISOString();
+}
+
+/** Returns the time of an appointment, but nothing for whole days. */
+function startTime(tx: Tx, date: string): string | undefined {
+  const hasTime = date.includes("T") && !wholeDaysOf({ due_at: date }, accountZone(tx));
+  return hasTime ? new Date(date).toISOString() : undefined;
 }
 
 function midnightAfter(tx: Tx, time: string, days: number): number {

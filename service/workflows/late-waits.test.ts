@@ -50,6 +50,30 @@ test.each([
   expect(runs.flat().map(({ status }) => status)).toEqual(Array(3).fill("completed"));
 });
 
+test("if the lid was closed in the morning, nobody is reminded of an appointment that has begun", async () => {
+  const { on, client, workflows, sentTexts } = await textingShop();
+  const onTheDayAt = (until_time: string, body: string) =>
+    workflows.on(
+      "task.created",
+      step("delay", { until_date: "{{entity.due_at}}", until_offset_days: 0, until_time }),
+      say(`${body}: {{entity.title}}`),
+    );
+  await onTheDayAt("09:00", "See you today");
+  await onTheDayAt("14:30", "Thanks for coming");
+  // The fair takes the whole day.
+  for (const [title, time] of Object.entries({ Haircut: "13:00", Fair: "00:00" })) {
+    await client.call("POST", "/tasks", { title, due_at: `2027-03-03T${time}:00Z` });
+  }
+  await workflows.settle();
+  on.setTime("2027-03-03T15:00:00Z");
+  await workflows.settle();
+  expect(sentTexts()).toEqual([
+    "03-03 15:00 See you today: Fair",
+    "03-03 15:00 Thanks for coming: Fair",
+    "03-03 15:00 Thanks for coming: Haircut",
+  ]);
+});
+
 test("follow-ups of a schedule are sent after a weekend with the lid closed, but its own texts aren't", async () => {
   const { on, workflows, textsUntil, sentTexts } = await textingShop();
   const weekly = (day: number) => ({

@@ -118,15 +118,9 @@ export function resumeRun(tx: Tx, run: Run, { is_active, steps }: Workflow): boo
 }
 
 /** Sets until when the steps after a wait may write, and returns this time. */
-function setDeadline(
-  tx: Tx,
-  run: Run,
-  { until_offset_days: offset }: StepConfig,
-  due: string,
-  isForDay: boolean,
-): string {
+function setDeadline(tx: Tx, run: Run, config: StepConfig, due: string, isForDay: boolean): string {
   const sends_until = isForDay
-    ? reminderDeadline(tx, due, -(offset ?? 0))
+    ? reminderDeadline(tx, run, config, due)
     : runDeadline(tx, due, isForScheduledDay(run));
   Object.assign(run, { sends_until, is_for_day: Number(isForDay) });
   const { is_for_day, has_waited_days } = run;

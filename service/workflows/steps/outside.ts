@@ -41,7 +41,7 @@ export const fireWebhook: OutsideAction = async (context) => {
   const { service, handOver, by, run, config, values } = context;
   const typed = config.url ?? "";
   const isWhole = /^\s*\{\{/.test(typed);
-  const url = fill(typed, values, isWhole ? {} : { encode: encodeURIComponent });
+  const url = fill(typed, values, isWhole ? {} : { encode: encodeURIComponent, isData: true });
   const method = (config.method || "POST").trim().toUpperCase();
   if (!METHODS.includes(method)) throw refuseField("method", `can't be "${method}"`);
   const { trigger, entity } = values;
@@ -50,7 +50,10 @@ export const fireWebhook: OutsideAction = async (context) => {
     .filter(Boolean)
     .join(": ");
   const body = config.body
-    ? fill(config.body, values, { encode: (value) => JSON.stringify(plain(value)).slice(1, -1) })
+    ? fill(config.body, values, {
+        encode: (value) => JSON.stringify(plain(value)).slice(1, -1),
+        isData: true,
+      })
     : (chatBody(url, line) ?? JSON.stringify({ trigger, entity }));
   const wanted = { url, method, body: method === "GET" ? "" : body, causes: run.causes };
   try {
