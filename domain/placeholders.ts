@@ -2,6 +2,7 @@
  * Fills in placeholders in messages: `{{first_name}}`, `{{cf.loan_amount}}`, or `{{first_name|there}}` with a text for
  * missing values. Values are never searched for placeholders, so a name that contains braces stays as it is.
  */
+import { closeGaps, GAP } from "./missing-values.ts";
 import { smsPhoneOf } from "./phone.ts";
 
 /** The contact whose values are filled in. Missing values become empty. */
@@ -26,6 +27,8 @@ export interface TemplateOptions {
   more?: Readonly<Record<string, string | null | undefined>>;
   /** Encodes each value for the surrounding text, such as HTML. */
   encode?: (value: string) => string;
+  /** For addresses and data, in which each blank and comma has a meaning. */
+  isData?: boolean;
   /** Is shared by all texts of one message. */
   limit?: ReturnType<typeof newFillLimit>;
   /** Replaces the contact's fields, and reads any path. Workflows use it, because they can also read their trigger. */
@@ -94,40 +97,25 @@ const FILLED_PATH = withFullStop(PATH_PLACEHOLDER);
  */
 export const newFillLimit = () => ({ left: 2_000_000 });
 
-/**
- * Replaces all placeholders. Other text stays unchanged, except that a missing value before punctuation takes the
- * blanks in front of it along: “Hi {{first_name}},” becomes “Hi,”.
- */
+/** Replaces all placeholders. Other text stays unchanged, except beside a missing value (`closeGaps`). */
 export function fillTemplateVariables(
   text: string,
   contact: TemplateContact,
   options: TemplateOptions = {},
 ): string {
-  const { encode = (value) => value, read, limit = newFillLimit() } = options;
-  const valueFor = (name: string, fallback?: string) => {
-    if (limit.left <= 0) return "";
-    const value = read?.(name.trim()) ?? fieldOf(name, contact, options);
-    limit.left -= value.length;
-    return applyTemplateFallback(fallback, value);
-  };
-  const parts: string[] = [];
-  let end = 0;
-  for (const found of text.matchAll(read ? FILLED_PATH : FILLED)) {
-    const [all, name = "", fallback, stop = ""] = found;
-    parts.push(text.slice(end, found.index));
-    end = found.index + all.length;
-    const value = valueFor(name, fallback);
-    if (value === "" && /[,.;:!?)]/.test(stop || text.charAt(end))) removeLastBlanks(parts);
-    parts.push(encode(value), value.endsWith(".") ? "" : stop);
-  }
-  return parts.join("") + text.slice(end);
-}
-
-/** Several parts may be blank, for example if both names are missing in “Hi {{first_name}} {{last_name}},”. */
-function removeLastBlanks(parts: string[]): void {
-  let kept = "";
-  while (kept === "" && parts.length > 0) kept = (parts.pop() ?? "").replace(/(?<! ) +$/, "");
-  parts.push(kept);
+  const { encode = (value) => value, read, limit = newFillLimit(), isData } = options;
+  const filled = text.replace(
+    read ? FILLED_PATH : FILLED,
+    (_, name: string, fallback?: string, stop = "") => {
+      if (limit.left <= 0) return stop;
+      const found = read?.(name.trim()) ?? fieldOf(name, contact, options);
+      limit.left -= found.length;
+      const value = applyTemplateFallback(fallback, found);
+      if (value === "" && !isData) return GAP + stop;
+      return encode(value) + (value.endsWith(".") ? "" : stop);
+    },
+  );
+  return filled.includes(GAP) ? closeGaps(filled) : filled;
 }
 
 /** An invisible character that separates the two braces. */

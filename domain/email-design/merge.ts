@@ -62,5 +62,5 @@ function fillPlaceholders(
     : /^\s*(mailto|tel):/i.test(address)
       ? encodeURI
       : encodeURIComponent;
-  return fillTemplateVariables(address, contact, { ...options, encode });
+  return fillTemplateVariables(address, contact, { ...options, encode, isData: true });
 }

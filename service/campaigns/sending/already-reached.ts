@@ -125,8 +125,8 @@ function waitingByAddress(db: Db, campaign: string): Map<string, string> {
   return new Map(entries);
 }
 
-/** Blanks don't count when messages are compared, because an older version may have filled in more of them. */
-const withoutBlanks = (text: string) => text.replace(/\s+/g, "");
+/** Compares messages without these, because older versions wrote other ones beside missing values. */
+const withoutPunctuation = (text: string) => text.replace(/[\s\p{P}]+/gu, "").toLowerCase();
 
 /** Saves a message as sent if it was the recipient's next one. Returns whether it was. */
 function saveIfNextMessage(
@@ -141,9 +141,9 @@ function saveIfNextMessage(
   if (tx.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", outside_id)) return false;
   const contact = contactToFill(tx, recipient.contact_id);
   const isSame = (written = "") => {
-    const filled = withoutBlanks(fillTemplateVariables(written, contact, senderValues(tx)));
+    const filled = withoutPunctuation(fillTemplateVariables(written, contact, senderValues(tx)));
     if (filled === "") return false;
-    const sent = withoutBlanks(words);
+    const sent = withoutPunctuation(words);
     return channel === "sms" ? sent.includes(filled) : sent === filled;
   };
   // It isn't known which version they got, so all are compared.
