@@ -29,9 +29,6 @@ export const SAMPLE = {
 export const REASON_TO_WRITE =
   "You're receiving this because we've worked together or you asked to stay in touch.";
 
-/** Stored in footers that were made before 2027. They show `REASON_TO_WRITE` instead. */
-export const FORMER_REASON_TO_WRITE = "You're receiving this because you signed up for updates.";
-
 /** Joins the lines of an address for the footer. */
 export function oneLineAddress(address: string | null | undefined): string | null {
   const lines = (address ?? "").split(/\r?\n/).map((line) => line.trim());

@@ -1,7 +1,7 @@
 import { doIUseEmail } from "@jsx-email/doiuse-email";
 import { expect, test } from "vitest";
 import { cpuTimeOf } from "../testing.ts";
-import { FORMER_REASON_TO_WRITE, MISSING_ADDRESS, newBlock } from "./defaults.ts";
+import { MISSING_ADDRESS, newBlock } from "./defaults.ts";
 import { BLOCK_TYPES, type EmailDesign, type StoredBlock } from "./design.ts";
 import { blockHtml, emailHtml, isBlankDesign } from "./html/email.ts";
 import { sanitizeHtml } from "./html/sanitize.ts";
@@ -136,10 +136,8 @@ test("each email has a footer with the address of the business and a link to uns
   expect(own).toContain("2 Side St");
   expect(own.match(/unsubscribe_url/g)).toHaveLength(1);
   expect(emailHtml({})).toContain(MISSING_ADDRESS);
-  const former = { type: "footer", props: { tagline: FORMER_REASON_TO_WRITE } } as const;
-  for (const design of [{}, { blocks: [former] }]) {
-    expect(emailHtml(design)).toContain("because we've worked together");
-  }
+  expect(emailHtml({})).toContain("because we've worked together");
+  expect(draw({ type: "footer", props: { tagline: "" } })).not.toContain("because");
 });
 
 test("empty details of the sender leave no links or dots behind", () => {

@@ -6,6 +6,7 @@ import { type Migration, recordTable } from "../core/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
 import { jsonOf, oneOf } from "../core/store/values.ts";
 import { audienceNames } from "./audience/names.ts";
+import { updateDesigns } from "./migrate-designs.ts";
 import { textMessages } from "./sending/provider-outage.ts";
 import { addToOptOutLists } from "./unsubscribing/migrate-opt-outs.ts";
 
@@ -201,6 +202,11 @@ export const campaignMigrations: Migration[] = [
       ALTER TABLE campaigns ADD COLUMN problem_code TEXT;
       ALTER TABLE campaign_recipients ADD COLUMN problem_code TEXT;
     `,
+  },
+  {
+    name: "campaigns:designs",
+    writtenAt: "2027-01-02T01:06",
+    run: updateDesigns,
   },
 ];
 

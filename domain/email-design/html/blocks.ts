@@ -1,6 +1,6 @@
 /** Returns the HTML of each type of block that holds no other blocks. The editor and the sent email use the same. */
 import { escapeHtml } from "../../email-text.ts";
-import { FORMER_REASON_TO_WRITE, MISSING_ADDRESS, REASON_TO_WRITE, SAMPLE } from "../defaults.ts";
+import { MISSING_ADDRESS, REASON_TO_WRITE, SAMPLE } from "../defaults.ts";
 import type { BlockProps, BlockType } from "../design.ts";
 import { safeLink, safePictureUrl, textColorOn } from "../look.ts";
 import { agentCard, listingCard, marketStats } from "./cards.ts";
@@ -203,16 +203,16 @@ export const RENDERERS: { [Type in LeafType]: Render<Type> } = {
       ownAddress && ownAddress !== MISSING_ADDRESS
         ? ownAddress
         : options.address || MISSING_ADDRESS;
-    const reason = toText(tagline);
     const name = visibleText(businessName || "{{user.business_name}}", options);
     return box(
       options,
       { padding: "24px", align: "center", style: "font-size:12px;line-height:1.6;color:#78716C" },
       [
-        escapeHtml(!reason || reason === FORMER_REASON_TO_WRITE ? REASON_TO_WRITE : reason),
+        escaped(tagline ?? REASON_TO_WRITE),
         (name && `<strong>${escaped(name)}</strong> &middot; `) + escaped(address),
         `<a href="${UNSUBSCRIBE}" style="color:#78716C;text-decoration:underline">${escaped(unsubText, "Unsubscribe")}</a>`,
       ]
+        .filter(Boolean)
         .map((part) => `<div style="padding-bottom:6px">${part}</div>`)
         .join(""),
     );

@@ -1,5 +1,6 @@
 /** The settings of each type of block. */
 import type { ComponentType } from "react";
+import { REASON_TO_WRITE } from "../../../../domain/email-design/defaults.ts";
 import type { BlockType } from "../../../../domain/email-design/design.ts";
 import { textColorOn } from "../../../../domain/email-design/look.ts";
 import { FormField } from "../../../ui/form.tsx";
@@ -183,7 +184,7 @@ const FooterFields = () => (
       name="businessAddress"
       placeholder="12 Mill Street, Northfield ON"
     />
-    <TextSetting label="Tagline" name="tagline" rows={2} />
+    <TextSetting label="Tagline" name="tagline" rows={2} fallback={REASON_TO_WRITE} />
     <TextSetting label="Unsubscribe link text" name="unsubText" fallback="Unsubscribe" />
     <Note>
       The unsubscribe link auto-points to a working endpoint per recipient. CAN-SPAM / CASL friendly
