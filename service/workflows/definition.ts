@@ -12,7 +12,7 @@ import { ACTION_TYPES, actionOf, missingSetting } from "../../domain/workflows/a
 import { COMPARISONS } from "../../domain/workflows/conditions.ts";
 import { validateScheduleConfig } from "../../domain/workflows/schedule.ts";
 import { stepNumberLabel } from "../../domain/workflows/variables.ts";
-import { MAX_INLINE_WAIT_SECONDS } from "../../domain/workflows/waits.ts";
+import { isShortWait } from "../../domain/workflows/waits.ts";
 import { isZone } from "../../domain/zones.ts";
 import { check, line, name, text } from "../core/http/read.ts";
 import { refuse, refuseField } from "../core/refusal.ts";
@@ -175,8 +175,6 @@ function freeId(taken: Set<string>, wanted: string): string {
 }
 
 function longWaitFault({ type, config }: WorkflowStep): string | undefined {
-  const { delay_seconds: seconds, until_date: date, until_time: time } = config;
-  if (type !== "delay" || !((seconds ?? 0) > MAX_INLINE_WAIT_SECONDS || date != null || time))
-    return;
+  if (type !== "delay" || isShortWait(config)) return;
   return "within a branch a wait takes 60 seconds at most. Put longer ones at the top level";
 }

@@ -29,7 +29,8 @@ import {
 import { clockTime, done, stepContext } from "./steps/context.ts";
 import { ACTIONS, isOutside } from "./steps/index.ts";
 import { isMet, recordOf } from "./values.ts";
-import { endWithoutDate, passDate, resumeRun, waitLength, waitUntil } from "./waits.ts";
+import { waitLength } from "./wait-length.ts";
+import { endWithoutDate, passDate, resumeRun, waitUntil } from "./waits.ts";
 
 export interface RunPayload {
   id: string;
