@@ -121,7 +121,7 @@ const chargesOf = (document: BilledDocument): PaperLine[] =>
 function sumsOf(document: BilledDocument): PaperSum[] {
   const { charges, subtotal, tax, tax_breakdown, total } = document;
   const row = (label: string, minor: number) => sumOf(document, label, minor);
-  const taxes = tax_breakdown.map(({ name, rate, tax }) => row(`${name} ${rate}%`, tax.minor));
+  const taxes = tax_breakdown.map((tax) => row(taxLabel(tax), tax.tax.minor));
   const added = (label: string, sign: 1 | -1): PaperSum[] => {
     const parts = charges.map(({ amount }) => Math.max(0, sign * amount.minor));
     const minor = parts.reduce((sum, part) => sum + part, 0);
@@ -141,6 +141,10 @@ function sumOf({ currency }: Pick<BilledDocument, "currency">, label: string, mi
   const amount = withCurrency({ currency }, moneyValue(Math.abs(minor), currency));
   return { label, amount: minor < 0 ? `\u2212 ${amount}` : amount };
 }
+
+/** "VAT 20%". Some users have typed the rate into the name already. */
+export const taxLabel = ({ name, rate }: Record<"name" | "rate", string>): string =>
+  name.replace(/\s/g, "").endsWith(`${rate}%`) ? name : `${name} ${rate}%`;
 
 export const withCurrency = (
   { currency }: Pick<BilledDocument, "currency">,

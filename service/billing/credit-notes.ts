@@ -1,6 +1,7 @@
 /** Issues credit notes. They lower what is owed on an issued invoice, together with its taxes. */
 import type { CreditNote, CreditNoteBody } from "../../domain/api/billing/payments.ts";
 import { moneyValue, percentOfMinor } from "../../domain/money.ts";
+import { taxLabel } from "../../domain/papers.ts";
 import { refuse, refuseField } from "../core/refusal.ts";
 import { accountDay } from "../core/settings/zone.ts";
 import { insert, type Tx, update } from "../core/store/account.ts";
@@ -102,7 +103,7 @@ export const toCreditNote = (row: StoredCreditNote): CreditNote => ({
   tax_breakdown: row.taxed.flatMap(({ name, rate, tax }) =>
     rate === null
       ? []
-      : [{ label: `${name} ${rate}%`, tax: moneyValue(tax, row.currency).display }],
+      : [{ label: taxLabel({ name, rate }), tax: moneyValue(tax, row.currency).display }],
   ),
 });
 

@@ -6,7 +6,13 @@ import { noteTexts } from "../../domain/fields/payments.ts";
 import { settledSplit } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { type Paper, paperSizeAt } from "../../domain/paper.ts";
-import { invoicePaper, type Letterhead, quotePaper, withCurrency } from "../../domain/papers.ts";
+import {
+  invoicePaper,
+  type Letterhead,
+  quotePaper,
+  taxLabel,
+  withCurrency,
+} from "../../domain/papers.ts";
 import { Refusal } from "../core/refusal.ts";
 import type { Service } from "../core/service.ts";
 import { accountZone } from "../core/settings/zone.ts";
@@ -79,7 +85,9 @@ function creditNotePaper(account: Account, note: StoredCreditNote): Paper {
   const money = (minor: number) => moneyValue(minor, note.currency);
   const net = money(note.total_minor - note.taxed.reduce((sum, { tax }) => sum + tax, 0));
   const taxes = note.taxed.flatMap(({ name, rate, tax }) =>
-    rate === null ? [] : [{ label: `${name} ${rate}%`, amount: withCurrency(note, money(tax)) }],
+    rate === null
+      ? []
+      : [{ label: taxLabel({ name, rate }), amount: withCurrency(note, money(tax)) }],
   );
   return {
     ...relatedPaper(account, "invoice", invoice.id),

@@ -86,19 +86,26 @@ test("credit notes for one tax after the other close the invoice exactly", async
   expect((await invoice(id)).status).toBe("paid");
 });
 
-test("a credit note takes the invoice's taxes along, and never more than is owed", async () => {
-  const { issued, invoice, credit } = await billingAccount();
-  const taxes = [{ id: "t1", name: "GST", rate: "5" }];
-  const { id } = await issued({ taxes, lines: [line({ tax_ids: ["t1"] })] });
-  expect((await credit(id, "100.10", { tax_ids: ["t1"] })).status).toBe(409);
-  const { body } = await credit(id, "10", { tax_ids: ["t1"] });
-  expect(body.credit_note).toMatchObject({
-    number: "CN-0001",
-    total: "10.50",
-    tax_breakdown: [{ label: "GST 5%", tax: "0.50" }],
-  });
-  expect((await invoice(id)).balance.display).toBe("94.50");
-});
+test.each([
+  "GST",
+  // The user has typed the rate into the name.
+  "GST 5%",
+])(
+  "a credit note takes the invoice's tax “%s” along, and never more than is owed",
+  async (name) => {
+    const { issued, invoice, credit } = await billingAccount();
+    const taxes = [{ id: "t1", name, rate: "5" }];
+    const { id } = await issued({ taxes, lines: [line({ tax_ids: ["t1"] })] });
+    expect((await credit(id, "100.10", { tax_ids: ["t1"] })).status).toBe(409);
+    const { body } = await credit(id, "10", { tax_ids: ["t1"] });
+    expect(body.credit_note).toMatchObject({
+      number: "CN-0001",
+      total: "10.50",
+      tax_breakdown: [{ label: "GST 5%", tax: "0.50" }],
+    });
+    expect((await invoice(id)).balance.display).toBe("94.50");
+  },
+);
 
 test("writing an invoice off is no payment, and starts no workflow", async () => {
   const { account, issued, invoice, credit, pay, link, page } = await billingAccount();

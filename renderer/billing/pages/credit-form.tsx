@@ -1,6 +1,6 @@
 import { type FormEvent, useId, useState } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
-import { withCurrency } from "../../../domain/papers.ts";
+import { taxLabel, withCurrency } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
@@ -74,7 +74,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
       {taxes?.map((tax) => (
         <Checkbox
           key={tax.id}
-          label={`${tax.name} ${tax.rate}%`}
+          label={taxLabel(tax)}
           className="ml-22"
           checked={!excludedTaxes.includes(tax.id)}
           onChange={(isOn) =>
