@@ -176,7 +176,9 @@ test.each([
     }
     expect(outgoingById(account, letter)?.folder).toBe("scheduled");
     const { body } = await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
-    expect(body.stopped).toMatchObject([{ what: "Mail to shop@shop.test doesn't come in" }]);
+    expect(body.stopped).toMatchObject([
+      { what: "Mail to shop@shop.test doesn't come in, and it can't send emails" },
+    ]);
   },
 );
 
