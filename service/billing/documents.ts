@@ -77,10 +77,10 @@ export function isExempt(
  */
 export function lastTaxes(db: Db): Tax[] {
   const last = db.get<{ taxes: string; lines: string }>(
-    `SELECT taxes, lines FROM (
-       SELECT taxes, lines FROM invoices WHERE status NOT IN ('draft', 'void') AND deleted_at IS NULL
+    `SELECT taxes, (SELECT lines FROM invoices WHERE id = last.id) AS lines FROM (
+       SELECT id, taxes FROM invoices WHERE status NOT IN ('draft', 'void') AND deleted_at IS NULL
        ORDER BY issue_date DESC, created_at DESC LIMIT 1000
-     ) WHERE taxes <> '[]' LIMIT 1`,
+     ) last WHERE taxes <> '[]' LIMIT 1`,
   );
   if (!last) return [];
   const taxes: Tax[] = JSON.parse(last.taxes);
