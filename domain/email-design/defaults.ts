@@ -1,6 +1,7 @@
 /** The default content of new blocks. */
 import type { Block, BlockProps, BlockType } from "./design.ts";
 import { zonesOf } from "./design.ts";
+import { safeLink } from "./look.ts";
 import { newBlockId } from "./tree.ts";
 
 /** The business that sends the email, for new footers. */
@@ -28,6 +29,17 @@ export const SAMPLE = {
 /** True for everybody whom a business may write to, also for past customers who never signed up for anything. */
 export const REASON_TO_WRITE =
   "You're receiving this because we've worked together or you asked to stay in touch.";
+
+/** New social links begin with these addresses, to which the user adds the shop's name. */
+const PROFILES = {
+  twitter: "https://x.com/",
+  instagram: "https://www.instagram.com/",
+  linkedin: "https://www.linkedin.com/in/",
+};
+
+/** Without the shop's name, a link would only lead to the network's own page. */
+export const leadsToProfile = (url: unknown): boolean =>
+  safeLink(url) !== null && !Object.values(PROFILES).includes(`${safeLink(url)}`);
 
 /** Joins the lines of an address for the footer. */
 export function oneLineAddress(address: string | null | undefined): string | null {
@@ -71,11 +83,7 @@ const defaultsOf = (business?: FooterBusiness): BlockProps => ({
   },
   social: {
     align: "center",
-    links: [
-      { platform: "twitter", url: "https://x.com/" },
-      { platform: "instagram", url: "https://www.instagram.com/" },
-      { platform: "linkedin", url: "https://www.linkedin.com/in/" },
-    ],
+    links: Object.entries(PROFILES).map(([platform, url]) => ({ platform, url })),
   },
   agent_card: {
     name: "{{user.name}}",

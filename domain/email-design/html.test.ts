@@ -162,6 +162,8 @@ test("placeholders for missing content are only shown in the editor", () => {
   expect(draw({ type: "listing_card", props: { url: "shop.example" } })).not.toContain("<a ");
   // Without its address, a video would be a black bar that opens nothing.
   expect(draw(newBlock("video"))).toBe("");
+  // These links would open the start pages of the networks.
+  expect(draw(newBlock("social"))).toBe("");
   expect(draw({ type: "header", props: { html: " " } })).toBe("");
 });
 

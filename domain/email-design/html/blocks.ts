@@ -1,6 +1,6 @@
 /** Returns the HTML of each type of block that holds no other blocks. The editor and the sent email use the same. */
 import { escapeHtml } from "../../email-text.ts";
-import { MISSING_ADDRESS, REASON_TO_WRITE, SAMPLE } from "../defaults.ts";
+import { leadsToProfile, MISSING_ADDRESS, REASON_TO_WRITE, SAMPLE } from "../defaults.ts";
 import type { BlockProps, BlockType } from "../design.ts";
 import { safeLink, safePictureUrl, textColorOn } from "../look.ts";
 import { agentCard, listingCard, marketStats } from "./cards.ts";
@@ -169,9 +169,8 @@ export const RENDERERS: { [Type in LeafType]: Render<Type> } = {
     const signs = validEntries(links).flatMap(({ platform, url }) => {
       const name = toText(platform).toLowerCase();
       const sign = `<span title="${escaped(platform)}" style="${circle}">${SOCIAL_SIGNS[name] ?? "&bull;"}</span>`;
-      const shown = linked(url, sign);
-      return shown !== sign || options.isDraft
-        ? `<span style="display:inline-block;padding:3px">${shown}</span>`
+      return leadsToProfile(url) || options.isDraft
+        ? `<span style="display:inline-block;padding:3px">${linked(url, sign)}</span>`
         : [];
     });
     return signs.length > 0

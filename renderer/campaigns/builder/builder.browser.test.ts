@@ -1,7 +1,8 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import type { CampaignBody } from "../../../domain/api/campaigns/campaigns.ts";
-import type { EmailDesign, StoredBlock } from "../../../domain/email-design/design.ts";
+import { newBlock } from "../../../domain/email-design/defaults.ts";
+import type { BlockType, EmailDesign, StoredBlock } from "../../../domain/email-design/design.ts";
 import { lift, openPage } from "../../testing/browser.ts";
 
 const user = { id: "maya", email: "maya@example.test", onboarding_completed_at: "2026-01-05" };
@@ -110,6 +111,13 @@ test("blocks can be dragged into a column and moved by keyboard, and a late uplo
   await page.getByRole("button", { name: "Undo" }).click();
   await block(page, /^Heading/).waitFor();
   await expect.poll(saved).toBe("image columns(header|button)");
+});
+
+test("a block that is added by a click stands above the footer", async () => {
+  const blocks: StoredBlock[] = ["text", "footer"].map((type) => newBlock(type as BlockType));
+  const { page, stored } = await openDesign({ blocks });
+  await page.getByRole("complementary", { name: "Blocks" }).getByText("Button").click();
+  await expect.poll(() => outline(stored.content.blocks)).toBe("text button footer");
 });
 
 test("a merge tag lands at the cursor, also if its list was opened after the user left the field", async () => {

@@ -122,7 +122,11 @@ function createActions(latest: RefObject<Latest>) {
     editBlocks,
     add(type: BlockType) {
       const block = newBlock(type, latest.current.business);
-      editBlocks((old) => insertBlock(old, block, ROOT));
+      editBlocks((old) => {
+        const last = old.at(-1);
+        const isAboveFooter = last?.type === "footer" && type !== "footer";
+        return insertBlock(old, block, isAboveFooter ? last.id : ROOT);
+      });
       view.setState({ selected: block.id });
       showBlock(block.id);
     },

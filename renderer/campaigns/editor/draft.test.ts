@@ -80,6 +80,14 @@ test("what is left out of the email, and the program's own sample words, are lis
     "Still to be replaced: “They were exceptional to work with.”, “Happy customer”.",
     "Left out of the email: an image (no picture), “Click me” (no link), a video (no address).",
   ]);
+  const links = [
+    { platform: "twitter", url: "https://x.com/" },
+    { platform: "instagram", url: "https://www.instagram.com/kowalski" },
+  ];
+  const social = { type: "social", props: { links } } as const;
+  expect(unfinishedParts(stored({ content: { blocks: [social] } }), "email")).toEqual([
+    "Left out of the email: the link to twitter (no address).",
+  ]);
   // As a text campaign, it keeps its email, but doesn't send it.
   expect(unfinishedParts(draft, "sms")).toEqual([]);
   const blank = newCampaign({

@@ -6,7 +6,11 @@ import type {
   CampaignChannel,
   MessageContent,
 } from "../../../../domain/api/campaigns/campaigns.ts";
-import { MISSING_ADDRESS, SAMPLE } from "../../../../domain/email-design/defaults.ts";
+import {
+  leadsToProfile,
+  MISSING_ADDRESS,
+  SAMPLE,
+} from "../../../../domain/email-design/defaults.ts";
 import type { StoredBlock } from "../../../../domain/email-design/design.ts";
 import { safeLink, safePictureUrl } from "../../../../domain/email-design/look.ts";
 import { everyBlock } from "../../../../domain/email-design/tree.ts";
@@ -61,16 +65,23 @@ function partsToReplace(messages: MessageContent[]): string[] {
 /** Returns what the canvas shows, but the sent email leaves out. */
 function partsLeftOut(messages: MessageContent[]): string[] {
   const blocks = messages.flatMap((message) => [...everyBlock(message.blocks ?? [])]);
-  return [...new Set(blocks.flatMap((block) => missingIn(block) ?? []))];
+  return [...new Set(blocks.flatMap(missingIn))];
 }
 
-function missingIn({ type, props }: StoredBlock): string | undefined {
+function missingIn({ type, props }: StoredBlock): string | string[] {
   if (type === "button" && !safeLink(props.url))
     return `“${props.text || SAMPLE.button}” (no link)`;
   if (type === "video" && !safeLink(props.url)) return "a video (no address)";
   if (type === "image" && !safePictureUrl(props.src)) return "an image (no picture)";
+  if (type === "logo_bar" && props.logos?.some(({ src }) => !safePictureUrl(src))) {
+    return "a logo (no picture)";
+  }
+  if (type === "social") {
+    const unfinished = props.links?.filter(({ url }) => !leadsToProfile(url)) ?? [];
+    return unfinished.map(({ platform }) => `the link to ${platform} (no address)`);
+  }
   if (type === "listing_card" && props.buttonText && !safeLink(props.url)) {
     return `“${props.buttonText}” (no link)`;
   }
-  return undefined;
+  return [];
 }
