@@ -146,11 +146,15 @@ test('the do-not-email list shows reasons, and keeps contacts with the tag "boun
 });
 
 test.each([
-  ["there is no network", null],
-  ["Microsoft refuses for a reason of its own", { error: "invalid_client" }],
+  ["there is no network", null, ""],
+  [
+    "Microsoft refuses for a reason of its own",
+    { error: "invalid_client" },
+    ", and it can't send emails",
+  ],
 ])(
   "emails of a mailbox at Microsoft wait while %s, and the home screen shows why",
-  async (_, refusal) => {
+  async (_, refusal, alsoStopped) => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     const provider = createServer((_, reply) => {
       if (refusal) reply.writeHead(401).end(JSON.stringify(refusal));
@@ -177,7 +181,7 @@ test.each([
     expect(outgoingById(account, letter)?.folder).toBe("scheduled");
     const { body } = await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
     expect(body.stopped).toMatchObject([
-      { what: "Mail to shop@shop.test doesn't come in, and it can't send emails" },
+      { what: `Mail to shop@shop.test doesn't come in${alsoStopped}` },
     ]);
   },
 );
