@@ -228,4 +228,10 @@ test("an invoice for less than the deposit creates a task for the rest", async (
   expect(account.all("SELECT title, contact_id FROM tasks")).toEqual([
     { title: "Give USD 20.00 back, or settle it with Ada Tessier", contact_id: contact },
   ]);
+
+  // All of it counts on the next invoice, so nothing is to be given back.
+  await call("DELETE", `/invoices/${invoice_id}?confirm_paid=true`);
+  expect(account.get("SELECT count(*) AS n FROM tasks WHERE completed_at IS NULL")).toEqual({
+    n: 0,
+  });
 });

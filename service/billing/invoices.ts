@@ -25,7 +25,7 @@ import {
 import { changeDraft } from "./drafts.ts";
 import { readDraft } from "./read-draft.ts";
 import { calculateTotals } from "./reckoning.ts";
-import { createRefundTask } from "./refund-task.ts";
+import { completeRefundTask, createRefundTask } from "./refund-task.ts";
 import { assertNotAhead, type InvoiceBody } from "./request-schemas.ts";
 import {
   type DocumentFields,
@@ -122,11 +122,9 @@ export function issueInvoice(
 
 /** Deletes a draft. An issued invoice is voided instead, because its number stays taken. */
 export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
-  const row = tx.get<{ status: InvoiceStatus; currency: string }>(
-    "SELECT status, currency FROM invoices WHERE id = ? AND deleted_at IS NULL",
-    id,
-  );
-  if (!row || row.status === "void") return;
+  if (!tx.get("SELECT 1 FROM invoices WHERE id = ? AND deleted_at IS NULL", id)) return;
+  const row = invoiceById(tx, id);
+  if (row.status === "void") return;
   if (row.status === "draft") {
     tx.run("UPDATE invoice_payments SET invoice_id = NULL WHERE invoice_id = ?", id);
     softDelete(tx, "invoices", id);
@@ -143,12 +141,13 @@ export function removeInvoice(tx: Tx, id: string, isConfirmed: boolean): void {
     softDelete(tx, "invoice_schedules", id, "invoice_id");
     logInvoice(tx, id, "invoice_voided", "invoice.voided");
   }
-  releaseQuote(tx, id);
+  const surplus = row.paid_minor - row.total_minor;
+  if (releaseQuote(tx, id) && surplus > 0) completeRefundTask(tx, row, surplus);
   unlinkBilledTime(tx, id);
 }
 
-/** The quote can become another invoice, which then gets all that was paid on this one. */
-function releaseQuote(tx: Tx, invoiceId: string): void {
+/** The quote can become another invoice, which then gets all that was paid on this one. Returns false if there is none. */
+function releaseQuote(tx: Tx, invoiceId: string): boolean {
   tx.run(
     `UPDATE invoice_payments SET quote_id = q.id FROM quotes q
      WHERE q.converted_invoice_id = ?1 AND q.status = 'accepted' AND q.deleted_at IS NULL
@@ -156,7 +155,8 @@ function releaseQuote(tx: Tx, invoiceId: string): void {
        AND method <> 'credit_note' AND reversed_at IS NULL AND invoice_payments.deleted_at IS NULL`,
     invoiceId,
   );
-  tx.run("UPDATE quotes SET converted_invoice_id = NULL WHERE converted_invoice_id = ?", invoiceId);
+  const release = "UPDATE quotes SET converted_invoice_id = NULL WHERE converted_invoice_id = ?";
+  return tx.run(release, invoiceId) > 0;
 }
 
 /** Returns the money received, less refunds. Credit notes don't count. */

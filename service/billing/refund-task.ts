@@ -1,21 +1,31 @@
-/** Creates a task about money that a customer paid but doesn't owe, because the owner has to decide about it. */
+/** Manages the task about money that a customer paid but doesn't owe, because the owner has to decide about it. */
 import { moneyValue } from "../../domain/money.ts";
 import { withCurrency } from "../../domain/papers.ts";
 import type { Tx } from "../core/store/account.ts";
-import { createOwnerTask } from "../tasks/owner-tasks.ts";
+import { createOwnerTask, keepOwnerTask } from "../tasks/owner-tasks.ts";
 import type { DocumentFields } from "./rows.ts";
+
+type Paid = Pick<DocumentFields, "customer" | "currency" | "contact_id" | "company_id">;
+
+const amountOf = (document: Paid, minor: number): string =>
+  withCurrency(document, moneyValue(minor, document.currency));
+
+const titleOf = (document: Paid, minor: number): string =>
+  `Give ${amountOf(document, minor)} back, or settle it with ${document.customer.name}`;
 
 /** `explain` gets the customer's name with the amount, as in "Ada Tessier paid USD 400.00". */
 export function createRefundTask(
   tx: Tx,
-  document: Pick<DocumentFields, "customer" | "currency" | "contact_id" | "company_id">,
+  document: Paid,
   minor: number,
   explain: (paid: string) => string,
 ): void {
-  const { name } = document.customer;
-  const amount = withCurrency(document, moneyValue(minor, document.currency));
   createOwnerTask(tx, document, {
-    title: `Give ${amount} back, or settle it with ${name}`,
-    notes: explain(`${name} paid ${amount}`),
+    title: titleOf(document, minor),
+    notes: explain(`${document.customer.name} paid ${amountOf(document, minor)}`),
   });
 }
+
+/** Marks the task as done once the money counts on another invoice, so that nobody gives it back, too. */
+export const completeRefundTask = (tx: Tx, document: Paid, minor: number): void =>
+  keepOwnerTask(tx, document, { title: titleOf(document, minor), notes: "" }, false);
