@@ -96,7 +96,7 @@ test.each([
 });
 
 test.each([
-  ["One\n\nTwo", "One<br><br>Two"],
+  ["One\n\nTwo\vThree", "One<br><br>Two<br>Three"],
   ["A cut < 45 min\nfor <maya@shop.example>", "A cut &lt; 45 min<br>for &lt;maya@shop.example&gt;"],
   [
     '<b>Sale</b>\nfrom <a href="https://a.example"\ntitle="x\ny">us</a>',

@@ -30,6 +30,15 @@ test("a campaign is sent as the page shows it, can be followed there, and resent
   // Send right after the last key, before the pause of the autosave.
   await page.getByLabel("Subject line").fill("Summer hours");
   await button("Send").press("Enter");
+  await button("Schedule for later…").press("Enter");
+  await button("Confirm schedule").press("Enter");
+  await page
+    .getByRole("dialog")
+    .getByText("Still to be replaced: “Write your email here…”")
+    .waitFor();
+  await answer("Cancel");
+  // The panel is still open, with the chosen time.
+  await button("Back").press("Enter");
   await button("Send now").press("Enter");
   await page
     .getByText("3 contacts get it now. People who match the audience later don't get it")

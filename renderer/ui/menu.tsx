@@ -10,6 +10,7 @@ import {
 } from "react";
 import { buttonClass } from "./button.tsx";
 import { classes } from "./classes.ts";
+import { useConfirmStore } from "./confirm.ts";
 import { keepTakenFocus } from "./focus.ts";
 import type { IconType } from "./icon.tsx";
 import { ColourDot } from "./pill.tsx";
@@ -173,6 +174,7 @@ export function Popover(props: PopoverProps) {
           aria-label={label}
           style={{ width }}
           onCloseAutoFocus={keepTakenFocus}
+          onInteractOutside={stayOpenForQuestion}
           className={classes(
             FLOAT_CLASS,
             "max-h-(--radix-popover-content-available-height) max-w-[calc(100vw-16px)] overflow-y-auto",
@@ -184,6 +186,11 @@ export function Popover(props: PopoverProps) {
       </RadixPopover.Portal>
     </RadixPopover.Root>
   );
+}
+
+/** The user may cancel a question, and then finds everything in the popover as it was. */
+function stayOpenForQuestion(event: Event): void {
+  if (useConfirmStore.getState().pending) event.preventDefault();
 }
 
 interface SuggestionsProps {

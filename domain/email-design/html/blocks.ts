@@ -236,12 +236,15 @@ const validEntries = <Entry extends object>(entries: Entry[] | undefined): Parti
 
 const OWN_LINES = /<(?:address|blockquote|br|center|div|dl|h[1-6]|hr|li|ol|p|pre|table|ul)\b/i;
 
-/** Keeps typed line breaks, also between tags such as `<b>`, unless the text has tags for its lines. */
+/**
+ * Keeps typed line breaks, also between tags such as `<b>`, unless the text has tags for its lines. Word processors have
+ * line breaks of their own (\v and \u2028).
+ */
 function paragraphs(written: string): string {
   const isHtml = hasTags(written);
   if (isHtml && OWN_LINES.test(written)) return sanitizeHtml(written);
   const lines = (isHtml ? sanitizeHtml(written) : escapeHtml(written)).replace(
-    /(<[/a-z][^<>]*>)|\r?\n/g,
+    /(<[/a-z][^<>]*>)|\r?\n|[\v\u2028\u2029]/g,
     (_, tag?: string) => tag ?? "<br>",
   );
   return `<p style="margin:0 0 12px">${lines}</p>`;

@@ -86,7 +86,7 @@ test("what is left out of the email, and the program's own sample words, are lis
   ];
   const social = { type: "social", props: { links } } as const;
   expect(unfinishedParts(stored({ content: { blocks: [social] } }), "email")).toEqual([
-    "Left out of the email: the link to twitter (no address).",
+    "Left out of the email: social links (no address for twitter).",
   ]);
   // As a text campaign, it keeps its email, but doesn't send it.
   expect(unfinishedParts(draft, "sms")).toEqual([]);

@@ -65,10 +65,10 @@ function partsToReplace(messages: MessageContent[]): string[] {
 /** Returns what the canvas shows, but the sent email leaves out. */
 function partsLeftOut(messages: MessageContent[]): string[] {
   const blocks = messages.flatMap((message) => [...everyBlock(message.blocks ?? [])]);
-  return [...new Set(blocks.flatMap(missingIn))];
+  return [...new Set(blocks.flatMap((block) => missingIn(block) ?? []))];
 }
 
-function missingIn({ type, props }: StoredBlock): string | string[] {
+function missingIn({ type, props }: StoredBlock): string | undefined {
   if (type === "button" && !safeLink(props.url))
     return `“${props.text || SAMPLE.button}” (no link)`;
   if (type === "video" && !safeLink(props.url)) return "a video (no address)";
@@ -78,10 +78,11 @@ function missingIn({ type, props }: StoredBlock): string | string[] {
   }
   if (type === "social") {
     const unfinished = props.links?.filter(({ url }) => !leadsToProfile(url)) ?? [];
-    return unfinished.map(({ platform }) => `the link to ${platform} (no address)`);
+    const sites = unfinished.map(({ platform }) => platform).join(", ");
+    return sites ? `social links (no address for ${sites})` : undefined;
   }
   if (type === "listing_card" && props.buttonText && !safeLink(props.url)) {
     return `“${props.buttonText}” (no link)`;
   }
-  return [];
+  return undefined;
 }
