@@ -1,11 +1,17 @@
 /** Finds out which columns of a contact file belong together as one address. */
+import { foldText } from "../text.ts";
 
 /** A column that continues the street with "Suite 4". These headers are as `foldText` returns them. */
 export const STREET_LINES =
-  "apt, apt #, apartment, apt/suite, apt./suite, apt/unit, suite, suite #, suite/apt, suite/unit, unit, unit #, unit number, extended address, address 1 extended address, adresszusatz, complement dadresse, complement adresse, appartement, interno, toevoeging";
+  "apt, apt #, apartment, apt/suite, apt./suite, apt/unit, apartment suite, suite, suite #, suite/apt, suite/unit, unit, unit #, unit number, extended address, address 1 extended address, adresszusatz, complement dadresse, complement adresse, appartement, interno, toevoeging, complemento, bairro, colonia, numero interior, no. interior, num. int";
 /** A column with the house number alone. */
 export const HOUSE_NUMBERS =
-  "house number, house no, street number, hausnummer, hausnr, haus nr, huisnummer, huisnr, numero civico";
+  "house number, house no, street number, hausnummer, hausnr, haus nr, huisnummer, huisnr, numero civico, numero exterior, no. exterior, num. ext, nr domu, numer domu, hazszam, cislo popisne, kucni broj, hisna stevilka";
+
+/** Also true for "No." and "Número", which mean a house only beside a street. */
+export const isHouseNumber = (header = ""): boolean =>
+  /^(numero|num|number|nr|no|n°)\.?$/.test(foldText(header.trim())) ||
+  HOUSE_NUMBERS.split(", ").includes(header);
 
 const ADDRESS_KEYS = new Set([
   "addr_street",
@@ -37,7 +43,7 @@ export function markFurtherLines(columns: Columns, headers: string[]): Columns {
     if (isFurther(position) && hasSecondAddress) return SECOND_ADDRESS;
     if (key !== "addr_street") return key;
     const isIn = (list: string) => list.split(", ").includes(headers[position] ?? "");
-    if (isIn(HOUSE_NUMBERS)) return HOUSE_NUMBER;
+    if (isHouseNumber(headers[position])) return HOUSE_NUMBER;
     return isFurther(position) || isIn(STREET_LINES) ? STREET_LINE : key;
   });
 }

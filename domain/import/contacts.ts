@@ -7,8 +7,9 @@ import { normalizeNameCase, splitFullName, splitLastNameFirst } from "../names.t
 import { phoneKey, readPhone } from "../phone.ts";
 import { joinStreetLines, otherAddresses, SECOND_ADDRESS } from "./address-columns.ts";
 import { LAST_NAME_FIRST } from "./foreign-headers.ts";
-import { OPTED_OUT, optedOutChannels } from "./opted-out.ts";
-import { MORE_PHONES } from "./targets.ts";
+import { OPTED_OUT, optedOutChannels, saysUnsubscribed } from "./opted-out.ts";
+import { MORE_PHONES } from "./phone-columns.ts";
+import { BEFORE_HEADER } from "./targets.ts";
 
 export const IMPORT_MAX_ROWS = 50_000;
 /** How many tags a user can give to everybody in a file, besides the tag that names the import. */
@@ -68,20 +69,25 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
   if (secondAddress.length > 0) others.lines.add(secondAddress.join(", "));
   const addLine = (key: string, text: string) =>
     record.set(key, [record.get(key), text].filter(Boolean).join("\n"));
-  columns.forEach((key, position) => {
+  // Several columns can each name a channel. None of them cancels what another one says.
+  const addOptOuts = (text: string, header?: string) => {
+    const known = record.get(OPTED_OUT)?.split("; ") ?? [];
+    const all = new Set([...known, ...optedOutChannels(text, header)]);
+    record.set(OPTED_OUT, [...all].join("; ") || null);
+  };
+  columns.forEach((column, position) => {
     const text = cells[position]?.trim();
-    if (!key || !text || key === SECOND_ADDRESS || others.columns.has(position)) return;
+    if (!column || !text || column === SECOND_ADDRESS || others.columns.has(position)) return;
+    const [key = "", header] = column.split(BEFORE_HEADER);
+    if (header !== undefined) addOptOuts(text, header);
+    // Newsletter services write this into a column that may look like the contact's status.
+    if (key === "status" && saysUnsubscribed(text)) addOptOuts("email");
     if (key === "name" || key === LAST_NAME_FIRST) {
       const split = key === "name" ? splitFullName : splitLastNameFirst;
       for (const [part, found] of Object.entries(split(text))) record.set(part, found);
-    } else if (key.startsWith(OPTED_OUT)) {
-      // Several columns can each name a channel. None of them cancels what another one says.
-      const channels = optedOutChannels(text, key.slice(OPTED_OUT.length + 1));
-      const all = new Set([record.get(OPTED_OUT)?.split("; ") ?? [], channels].flat());
-      record.set(OPTED_OUT, [...all].join("; ") || null);
     } else if (key === MORE_PHONES) {
       addLine(key, text);
-    } else {
+    } else if (key !== OPTED_OUT) {
       const [former, other] = [record.get(key), OTHER_PHONE.get(key)];
       // A column for the last name replaces the one from the full name.
       const joint = joinable.has(key) && SEPARATORS.get(key);

@@ -4,7 +4,7 @@ import { guessImportTarget, resolveColumnMap } from "./targets.ts";
 
 const read = (header: string, cell: string) => {
   const [key] = resolveColumnMap([header], { 0: "Opted out" });
-  return optedOutChannels(cell, key?.replace("opted_out:", ""));
+  return optedOutChannels(cell, key?.split("\n")[1]);
 };
 
 test.each([
@@ -18,14 +18,25 @@ test.each([
   ["Abonné à la newsletter", "Oui", "Non"],
   ["UNSUB_TIME", "0000-00-00 00:00:00", "2026-05-01 10:00:00"],
   ["Unsubscribed", "FALSE", "TRUE"],
+  ["Opted out of email: Marketing Information", "false", "true"],
+  ["Confirmed Opt-Out Date", "", "2026-05-01"],
+  ["Nyhetsbrev", "Ja", "Nei"],
+  ["Hírlevél", "igen", "nem"],
+  ["Newsletter", "NAI", "όχι"],
+  ["Nieuwsbrief", "WAAR", "ONWAAR"],
 ])("under %j, %j allows newsletters, and %j refuses them", (header, wanted, refused) => {
   expect(guessImportTarget(header)).toBe("Opted out");
   expect([read(header, wanted), read(header, refused)]).toEqual([[], ["email"]]);
 });
 
-test.each(["Accepts SMS Marketing", "Newsletter opens", "Marketing source", "Subscription"])(
-  "the column %j isn't proposed, because it doesn't say who refuses newsletters",
-  (header) => expect(guessImportTarget(header)).toBe("Skip column"),
+test.each([
+  "Accepts SMS Marketing",
+  "Newsletter opens",
+  "Marketing source",
+  "Subscription",
+  "UNSUB_REASON",
+])("the column %j isn't proposed, because it doesn't say who refuses newsletters", (header) =>
+  expect(guessImportTarget(header)).toBe("Skip column"),
 );
 
 test("consent to texts counts for texts if the user chooses its column", () => {

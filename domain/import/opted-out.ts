@@ -12,58 +12,78 @@ type Channel = "sms" | "email";
  * Whoever only refuses newsletters can still get texts, because the do-not-text list also stops reminders and answers.
  */
 export function optedOutChannels(cell: string, header = ""): Channel[] {
-  const word = foldText(cell).replace(/[_-]+/g, " ").trim();
+  const word = plainCell(cell);
   const inHeader = channelsIn(header);
   if (isConsent(header) || IS_STATUS.test(header)) {
-    if (!REFUSED.test(word)) return [];
+    if (!NO.has(word) && !REFUSED.test(word) && !saysUnsubscribed(cell)) return [];
     return inHeader.includes("email") || inHeader.length === 0 ? ["email"] : inHeader;
   }
   const named = channelsIn(word);
   if (named.length > 0) return named;
-  if (MEANS_NO.test(word)) return [];
+  if (NO.has(word) || SAYS_NOTHING.test(word)) return [];
   if (inHeader.length > 0) return inHeader;
-  return UNSUBSCRIBED.test(header) ? ["email"] : ["sms", "email"];
+  return UNSUBSCRIBED.test(header) || isRefusal(header) ? ["email"] : ["sms", "email"];
 }
 
 /** True for "Accepts Email Marketing" and "UNSUB_TIME", but not for "Accepts SMS Marketing". */
 export const isAboutNewsletters = (header: string): boolean =>
-  UNSUBSCRIBED_AT.test(header) || (isConsent(header) && channelsIn(header).join() !== "sms");
+  isRefusal(header) || (isConsent(header) && channelsIn(header).join() !== "sms");
+
+/** True for "Unsubscribed" and "Abgemeldet", whatever the column is called. */
+export const saysUnsubscribed = (cell: string): boolean =>
+  /\bopt(ed)? out\b/.test(plainCell(cell)) || UNSUBSCRIBED.test(plainCell(cell));
+
+const plainCell = (cell: string) => foldText(cell).replace(/[_-]+/g, " ").trim();
 
 const channelsIn = (text: string): Channel[] => [
   ...(/sms|text|call/.test(text) ? (["sms"] as const) : []),
   ...(/e[ -]?mail/.test(text) ? (["email"] as const) : []),
 ];
 
+const wordSet = (text: string) => new Set(foldText(text).trim().split(/\s+/));
+
+/** The second part is "false", as spreadsheets write it in each language. */
+const NO = wordSet(
+  `n no nope nein non nee nej nei ei não nie ne nem nu hayır όχι нет ні не tidak không いいえ 不要 否 아니오 아니요 لا לא
+  0 false off falsch faux falso falsk falskt usann onwaar epätosi fałsz hamis nepravda yanlış fals ложь ψευδης
+  none never kein keine`,
+);
+
 /** An empty date may be written as "0000-00-00". */
-const MEANS_NO =
-  /^([0\s:./]*|no?|n\/?a|false|off|none|never|subscribed|(opted )?in|nein|non|nee|nej|nao|nie|ne|нет|falsch|faux|falso)$/;
+const SAYS_NOTHING = /^([0\s:./]*|n\/a|subscribed|(opted )?in)$/;
 
 const REFUSED =
-  /^(no?|0|false|off|none|never|nein|non|nee|nej|nao|nie|ne|нет|falsch|faux|falso|keine?)$|^(no|non|not|never|nicht|pas|niet)[ ,]+(?!set|specified|provided|available|applicable|asked|known|data|answer|info|status)|unsub|opt(ed)? ?out|declined|denied|refus|reject|revoked|withdrawn|complain|blocked|blacklist|blocklist|abgemeldet|abgelehnt|widerrufen|desabonn|desinscri|disiscri/;
+  /^(no|non|not|never|nicht|pas|niet)[ ,]+(?!set|specified|provided|available|applicable|asked|known|data|answer|info|status)|declined|denied|refus|reject|revoked|withdrawn|complain|blocked|blacklist|blocklist|abgelehnt|widerrufen/;
 
 const IS_STATUS = /^(status|statut|stato|estado)$/;
 const UNSUBSCRIBED =
-  /unsub|desabonn|desinscri|disiscri|descadastr|abgemeldet|abmelde|uitgeschreven|afgemeld/;
-const UNSUBSCRIBED_AT =
-  /^(date )?((e ?mail|newsletter) )?(unsub(scribed?)?|opt(ed)? out)( (time|date|at|on))?$/;
+  /unsub|desabonn|desinscri|disiscri|descadastr|abgemeldet|abmelde|uitgeschreven|afgemeld|avregistrerad|avmeldt|afmeldt|wypisan|odhlasen|leiratkoz|dezabonat|отписа|^(dado de )?baja$/;
 
-const wordSet = (text: string) => new Set(text.split(/\s+/));
+/** Columns that say that somebody has refused newsletters, or when. "Opted out" alone may mean texts, too. */
+const isRefusal = (header: string): boolean =>
+  /\b(unsub(scribed?)?|opt(ed)? out|deactivated|(do not|dont|no) (send|e ?mails?|newsletters?|marketing|mailings?))\b/.test(
+    header,
+  ) &&
+  !/^opt(ed)? out$|\b(sms|texts?|calls?|phone|fax|post|reason|source|method|campaign|title|link|url|ids?|ip|by|count|rate|other)\b/.test(
+    header,
+  );
 
 const NEWSLETTER = wordSet(
   `newsletter newsletters marketing mailmarketing emailmarketing mailings subscribed werbung werbeeinwilligung infolettre infolettres
-  boletin nieuwsbrief nyhetsbrev nyhedsbrev uutiskirje`,
+  boletin publicidad nieuwsbrief nyhetsbrev nyhedsbrev uutiskirje hírlevél bülten ebülten рассылка рассылки メルマガ`,
 );
 const MAIL = wordSet("email emails mail mails courriel courriels correo");
 const AGREEMENT = wordSet(
   `accept accepts accepted agree agrees agreed allow allowed consent permission status subscribe subscriber
   subscription einwilligung erlaubnis erlaubt zustimmung akzeptiert abonniert accepte consentement abonne abonnee
   inscrit inscrite inscription acepta suscrito consentimiento accetta iscritto consenso aceita inscrito consentimento
-  accepteert toestemming samtycke samtykke zgoda offers promotional promotions`,
+  accepteert toestemming samtycke samtykke zgoda souhlas offers promotional promotions`,
 );
 const OTHER = wordSet(
-  `a al alla au aux by customer dsgvo gdpr rgpd de del e el electronico en for from get gets has in is la le les list of our par per por
-  receive receives send signup sms text texts the to via want wants yes no y n ja nein oui non si
-  abo anmeldung empfanger erhalt erhalten erwunscht fur gewunscht per ontvangen recevoir recoit recibir ricevere`,
+  `a al alla au aux by can contact customer dsgvo gdpr rgpd de del e el electronico en for from get gets has i in is la le les list
+  may of ok our par per por receive receives send signup sms text texts the to via want wants yes no y n ja nein oui non si
+  abo aktiv angemeldet anmeldung bestellt empfanger erhalt erhalten erwunscht fur gewunscht na ontvangen receber recevoir recibe
+  recibir recoit ricevere wil`,
 );
 const KNOWN = NEWSLETTER.union(MAIL).union(AGREEMENT).union(OTHER);
 
@@ -72,7 +92,7 @@ function isConsent(header: string): boolean {
   const words = new Set(
     header
       .replace(/\bopt(ed)? ?in\b|\bsubscri(ption|ber) status\b|\bmailing list\b/, "subscribed")
-      .match(/[\p{L}\d]+/gu),
+      .match(/[\p{L}\p{M}\d]+/gu),
   );
   const has = (some: Set<string>) => !words.isDisjointFrom(some);
   return words.isSubsetOf(KNOWN) && (has(NEWSLETTER) || (has(MAIL) && has(AGREEMENT)));

@@ -16,6 +16,7 @@ import {
   withoutHomeOrWork,
 } from "./foreign-headers.ts";
 import { isAboutNewsletters, OPTED_OUT } from "./opted-out.ts";
+import { isFurtherPhone, MORE_PHONES, phoneTarget } from "./phone-columns.ts";
 
 export const SKIP_COLUMN = "Skip column";
 
@@ -42,13 +43,13 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     title: "Company",
     key: "company",
     headers:
-      "company, company name, business, business name, firm, organization, organization name, organization 1 name, org, employer",
+      "company, company name, business, business name, firm, organization, organization name, organization 1 name, org, employer, associated company",
   },
   {
     after: "Position",
     title: "Address",
     key: "addr_street",
-    headers: `address, street, street address, street address 1, address 1, address1, address line 1, address 1 street, street name, ${STREET_LINES}, ${HOUSE_NUMBERS}`,
+    headers: `address, street, street address, street address 1, street address line 1, address 1, address1, address line 1, address 1 street, street name, ${STREET_LINES}, ${HOUSE_NUMBERS}`,
   },
   {
     after: "City",
@@ -135,12 +136,24 @@ export function guessImportTarget(header: string, custom: CustomImportTarget[] =
     custom.find(({ value, name }) => [value, name].some((known) => foldText(known) === plain));
   return (
     own?.value ??
-    knownTarget(plain) ??
-    homeOrWorkTarget(plain) ??
-    numberedAddressTarget(plain) ??
-    (isAboutNewsletters(plain) ? "Opted out" : SKIP_COLUMN)
+    guessPlain(plain) ??
+    guessPlain(foldText(plainHeader(separateWords(header)))) ??
+    SKIP_COLUMN
   );
 }
+
+/** Turns "*MobileNumber" into "Mobile Number", and "address1" into "address 1". */
+const separateWords = (header: string): string =>
+  header
+    .replaceAll("*", "")
+    .replace(/(?<=\p{Ll})(?=[\p{Lu}\d])|(?<=\p{Lu})(?=\p{Lu}\p{Ll})/gu, " ");
+
+const guessPlain = (plain: string): string | undefined =>
+  knownTarget(plain) ??
+  homeOrWorkTarget(plain) ??
+  numberedTarget(plain) ??
+  (isAboutNewsletters(plain) ? "Opted out" : undefined) ??
+  phoneTarget(plain);
 
 function knownTarget(plain: string): string | undefined {
   if (isLastNameFirst(plain)) return "Name";
@@ -158,12 +171,15 @@ const ADDRESS_TARGETS = new Set(["Address", "City", "Province", "Postal code", "
 const HOME_OR_WORK_TARGETS = ADDRESS_TARGETS.union(new Set(["Phone", "Phone 2", "Company"]));
 
 /** Guesses "Address Line 2" and "City 2", as if they were "Address Line 1" and "City". */
-function numberedAddressTarget(plain: string): string | undefined {
+function numberedTarget(plain: string): string | undefined {
   if (!FURTHER_NUMBER.test(plain)) return undefined;
-  const targets = [" 1", ""].map((number) =>
-    homeOrWorkTarget(plain.replace(FURTHER_NUMBER, number)),
-  );
-  return targets.find((target) => target && ADDRESS_TARGETS.has(target));
+  const known = [" 1", ""].flatMap((number) => {
+    const first = plain.replace(FURTHER_NUMBER, number);
+    return homeOrWorkTarget(first) ?? knownTarget(first) ?? [];
+  });
+  // A second email address has no field of its own.
+  if (known.includes("Email")) return "Notes";
+  return known.find((target) => ADDRESS_TARGETS.has(target));
 }
 
 export function plainHeader(header: string): string {
@@ -172,20 +188,16 @@ export function plainHeader(header: string): string {
     .trim()
     .replace(/[_-]+/g, " ")
     .replace(/\s+/g, " ")
+    .replace(/ ?\/ ?/g, "/")
     .replace(/[.:]$/, "");
 }
 
-/**
- * The key for further phone numbers, one in each line. They fill an empty phone field, otherwise they go to the notes.
- */
-export const MORE_PHONES = "more_phones";
-
-/** True for "Phone 3" and "Other Phone", so that they don't replace "Phone 2" or "Business Phone". */
-const isFurtherPhone = (header: string): boolean => /\b([3-9]|other)\b/i.test(header);
+/** Separates the key of a column from its header. Headers contain no line break any more. */
+export const BEFORE_HEADER = "\n";
 
 /**
- * Returns the field key of each column, or null if the column isn't imported. The opt-out column keeps its header,
- * because that can name the channel.
+ * Returns the field key of each column, or null if the column isn't imported. Columns that say who refuses messages keep
+ * their header, because that can name the channel. They count even if they go into a custom field.
  */
 export function resolveColumnMap(headers: string[], mapping: ImportMapping): (string | null)[] {
   const own = (key: string) => (Object.hasOwn(mapping, key) ? mapping[key] : undefined);
@@ -196,7 +208,9 @@ export function resolveColumnMap(headers: string[], mapping: ImportMapping): (st
   });
   return markFurtherLines(keys, plain).map((key, position) => {
     const header = plain[position] ?? "";
-    if (key === OPTED_OUT) return `${key}:${header}`;
+    const isCustom = key?.startsWith("cf:");
+    if (key === OPTED_OUT || (isCustom && guessPlain(header) === "Opted out"))
+      return key + BEFORE_HEADER + header;
     if (key === "phone_secondary" && isFurtherPhone(header)) return MORE_PHONES;
     if (key === "name" && isLastNameFirst(header)) return LAST_NAME_FIRST;
     return key === "skip" ? null : key;

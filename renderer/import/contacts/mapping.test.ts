@@ -20,7 +20,7 @@ test.each([
 
 test.each([
   ["Customer, Tel., Mobile, E-mail", "Name, Phone 2, Phone, Email"],
-  ["Mobile, Work phone, Phone", "Phone, Phone 2, Phone"],
+  ["Mobile, Work phone, Phone", "Phone, Phone 2, Phone 2"],
   [
     "Straße geschäftlich, Ort privat, Telefon geschäftlich, Telefon privat, Mobiltelefon, Fax privat",
     "Address, City, Phone 2, Phone 2, Phone, Skip column",

@@ -1,4 +1,7 @@
 /** A mapping is a list of targets, in the order of the file's headers. */
+import { isHouseNumber } from "../../../domain/import/address-columns.ts";
+import { saysUnsubscribed } from "../../../domain/import/opted-out.ts";
+import { isMobile } from "../../../domain/import/phone-columns.ts";
 import {
   type CustomImportTarget,
   guessImportTarget,
@@ -19,6 +22,9 @@ export function guessMapping(
     // A column called "Mail" may also say who wants the catalogue by mail, so look for an address.
     const isOtherMail = target === "Email" && cells.length > 0 && !cells.some(isEmail);
     if (isOtherMail) return SKIP_COLUMN;
+    // A column called "SMS" has numbers in some newsletter services, and yes or no in other programs.
+    const isNumber = /^\s*sms\s*$/i.test(header) && cells.length > 0 && cells.every(isDialable);
+    if (isNumber) return "Phone";
     // In lists of newsletter services, "Status" says who has unsubscribed.
     return target === "Status" && cells.some(isSubscription) ? "Opted out" : target;
   });
@@ -45,25 +51,34 @@ function correctInContext(mapping: string[], headers: readonly string[]): string
   const hasTwo = mapping.indexOf("Position") !== mapping.lastIndexOf("Position");
   if (hasTwo && title >= 0) change(title, SKIP_COLUMN);
 
+  // In Spanish and Portuguese, "Estado" is also the state of an address.
+  const state = headers.findIndex((header) => /^\s*estado\s*$/i.test(header));
+  if (mapping.includes("City") && !mapping.includes("Province") && mapping[state] === "Status")
+    change(state, "Province");
+
+  // "Número" beside the street is the number of the house.
+  const beside = mapping.indexOf("Address") + 1;
+  if (beside > 0 && isHouseNumber(headers[beside]) && mapping[beside] === SKIP_COLUMN)
+    change(beside, "Address");
+
   // The mobile number becomes "Phone", because texts are sent to that number.
   const phones = headers.flatMap((_, i) => (mapping[i] === "Phone" ? [i] : []));
-  const first = phones.find((column) => MOBILE.test(foldText(headers[column]))) ?? phones[0];
-  if (!mapping.includes("Phone 2")) {
-    for (const column of phones) if (column !== first) change(column, "Phone 2");
-  }
+  const first = phones.find((column) => isMobile(foldText(headers[column]))) ?? phones[0];
+  for (const column of phones) if (column !== first) change(column, "Phone 2");
   return mapping;
 }
 
-const MOBILE = /mob|cel|handy|movil|portable|gsm|komorka/;
-
-const isSubscription = (cell: string) => /^(un|non-?|not |never )?subscribed$/i.test(cell);
+const isSubscription = (cell: string) =>
+  /^(non-?|not |never )?subscribed$/i.test(cell) || saysUnsubscribed(cell);
 
 /** Also accepts a cell with several addresses. */
 const isEmail = (cell: string) => /[^\s@]@[^\s@]+\.\p{L}/u.test(cell);
 
-/** Requires a start that ids and dates don't have, such as "+" or "0". */
+const isDialable = (cell: string) => /^\d{8,15}$/.test(cell.replace(/[+ ()/.-]/g, ""));
+
+/** Requires a start that ids don't have, such as "+" or "0". The text 02-01-2027 is a date. */
 const isPhone = (cell: string) =>
-  /^(?:\+|00|0\d|\()[\d ()/.-]+$/.test(cell) && /^\d{8,15}$/.test(cell.replace(/\D/g, ""));
+  /^(?:\+|00|0\d|\()/.test(cell) && isDialable(cell) && !/^\d\d([-/.])\d\d\1\d{4}$/.test(cell);
 
 /** Maps skipped columns to custom fields, which may load only after the first guess. */
 export const guessSkipped = (

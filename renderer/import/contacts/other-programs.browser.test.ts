@@ -2,6 +2,7 @@
 import { expect, test } from "vitest";
 import type { SuppressionsReply } from "../../../domain/api/email.ts";
 import type { OptOutsReply } from "../../../domain/api/texts.ts";
+import type { CustomImportTarget } from "../../../domain/import/targets.ts";
 import { dataDesktop } from "../../../main/io/testing.ts";
 import { guessMapping, toImportMapping } from "./mapping.ts";
 
@@ -18,10 +19,10 @@ async function startDesktop() {
     client,
     stored,
     /** Imports the file twice, because the second time may change nothing. */
-    async importTwice(lines: string[]) {
+    async importTwice(lines: string[], custom: CustomImportTarget[] = []) {
       const buffer = Buffer.from(lines.join("\n"));
       const { headers, rows } = await api.import.previewBuffer(buffer, "list.csv");
-      const mapping = toImportMapping(guessMapping(headers, [], rows));
+      const mapping = toImportMapping(guessMapping(headers, custom, rows));
       const run = () => api.import.fileBuffer(buffer, "list.csv", mapping);
       const first = await run();
       const after = stored();
@@ -46,9 +47,23 @@ test("people who refused newsletters in another program get none, but still get 
     "eva@x.test,Eva,active",
     "fay@x.test,Fay,unsubscribed",
   ]);
+  // The preview, from which columns are guessed, shows five rows only.
+  const active = ["1", "2", "3", "4", "5"].map((name) => `${name}@x.test,${name},active`);
+  await importTwice(["Email,First Name,Status", ...active, "gil@x.test,Gil,unsubscribed"]);
+  await client.call("POST", "/custom-fields", {
+    entity_type: "contact",
+    name: "Newsletter",
+    type: "text",
+  });
+  await importTwice(
+    ["Email,First Name,Newsletter", "hal@x.test,Hal,no", "ida@x.test,Ida,yes"],
+    [{ value: "cf:newsletter", name: "Newsletter" }],
+  );
+  const values = client.account.all<{ value: string }>("SELECT value FROM custom_field_values");
+  expect(values.map(({ value }) => value)).toEqual(["no", "yes"]);
   const { suppressions } = (await client.call<SuppressionsReply>("GET", "/email-suppressions"))
     .body;
-  const refused = ["ben@x.test", "cleo@x.test", "fay@x.test"];
+  const refused = ["ben@x.test", "cleo@x.test", "fay@x.test", "gil@x.test", "hal@x.test"];
   expect(suppressions.map(({ email }) => email)).toEqual(refused);
   expect((await client.call<OptOutsReply>("GET", "/sms-optouts")).body.optouts).toEqual([]);
 });
@@ -69,6 +84,44 @@ test("a second address line continues the street", async () => {
     { address: "12 Main St, Suite 4, Toronto, M4B 1B3", notes: null },
     { address: "5 Elm Rd", notes: null },
   ]);
+});
+
+test.each([
+  [
+    "Név;E-mail;Mobil;Irányítószám;Város;Utca",
+    "Nagy Anna;anna@x.test;06 30 123 4567;1051;Budapest;Fő utca 1",
+    { name: "Anna Nagy", phone: "+36301234567", address: "Fő utca 1, Budapest, 1051" },
+  ],
+  [
+    "Nome;E-mail;Celular;Endereço;Número;Complemento;Cidade;Estado;CEP",
+    "Ana Lima;ana@x.test;+55 11 91234-5678;Rua A;12;Apto 4;Santos;SP;01000-000",
+    {
+      name: "Ana Lima",
+      phone: "+5511912345678",
+      address: "Rua A 12, Apto 4, Santos, SP, 01000-000",
+    },
+  ],
+  [
+    "*ContactName;EmailAddress;POAddressLine1;POCity;POPostalCode;PhoneNumber;MobileNumber",
+    "Ada Long;ada@x.test;12 High St;Leeds;LS1 1AA;+44 113 245 6789;+44 7911 123456",
+    {
+      name: "Ada Long",
+      phone: "+447911123456",
+      phone2: "+441132456789",
+      address: "12 High St, Leeds, LS1 1AA",
+    },
+  ],
+  [
+    "EMAIL;PRENOM;NOM;SMS;ADDED_TIME",
+    "ada@x.test;Ada;Long;33612345678;02-01-2026",
+    { name: "Ada Long", phone: "+33612345678", phone2: null },
+  ],
+])("the columns %s are all found", async (headers, row, contact) => {
+  const { client, stored, importTwice } = await startDesktop();
+  const zone = headers.startsWith("Név") ? "Europe/Budapest" : "Europe/Paris";
+  await client.call("PATCH", "/me", { timezone: zone });
+  await importTwice([headers, row]);
+  expect(stored()).toMatchObject([contact]);
 });
 
 test("home and work stay two addresses, and so do those that have a city each", async () => {
@@ -119,6 +172,11 @@ test("different people stay different", async () => {
   expect(names()).toEqual(customers);
   await importTwice(["Name,E-Mail", "Jan Scholze,keine@keine.de"]);
   expect(names().slice(customers.length)).toEqual(["Jan Scholze"]);
+
+  const sameNumber = customers.flatMap((name) => [1, 2, 3, 4, 5].map((n) => `${name} ${n}`));
+  const till = await startDesktop();
+  await till.importTwice(["Name,Phone", ...sameNumber.map((name) => `${name},416-555-0100`)]);
+  expect(till.stored()).toHaveLength(60);
 
   const others = await startDesktop();
   await others.importTwice([

@@ -1,0 +1,34 @@
+/** Finds columns with phone numbers by the words of their headers. */
+import { foldText } from "../text.ts";
+
+/**
+ * The key for further phone numbers, one in each line. They fill an empty phone field, otherwise they go to the notes.
+ */
+export const MORE_PHONES = "more_phones";
+
+/** True for "Phone 3" and "Other Phone", so that they don't replace "Phone 2" or "Business Phone". */
+export const isFurtherPhone = (header: string): boolean => /\b([3-9]|other)\b/i.test(header);
+
+const wordSet = (text: string) => new Set(foldText(text).trim().split(/\s+/));
+
+const PHONE = wordSet(
+  `phone telephone tel mobile cell cellphone whatsapp telefon telefonnummer mobil mobilnummer mobiltelefon handy handynummer
+  telefono movil celular cellulare telefone telemovel telefoon telefoonnummer portable`,
+);
+const OTHER = wordSet(
+  `alternate alternative business client contact customer day daytime direct evening home main no nr number nummer numero office
+  other personal primary private secondary the work
+  arbeit dienstlich firma geschaftlich haupttelefon privat weiteres de del trabajo casa otro altro bureau autre andere comercial residencial
+  2 3 4 5`,
+);
+
+/** Expects a header as `foldText` returns it. */
+export const isMobile = (header: string): boolean =>
+  /mob|cel|handy|movil|portable|gsm|komorka|κινητ|携帯|手机|手機/.test(header);
+
+/** All words have to be known, so "Mobile Phone Number" counts, but neither "Phone type" nor "Mobile app" does. */
+export function phoneTarget(header: string): "Phone" | "Phone 2" | undefined {
+  const words = wordSet(header.replace(/[()/:,.]/g, " "));
+  if (!words.isSubsetOf(PHONE.union(OTHER)) || words.isDisjointFrom(PHONE)) return undefined;
+  return isMobile(header) ? "Phone" : "Phone 2";
+}
