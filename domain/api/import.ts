@@ -88,6 +88,8 @@ export interface ImportCompanyRow extends Cells<typeof COMPANY_FIELDS> {
   /** Continues the street, unless there is a `city_2`. */
   street_2?: string;
   city_2?: string;
+  province_2?: string;
+  postal_code_2?: string;
   address_city?: string;
   province?: string;
   postal_code?: string;

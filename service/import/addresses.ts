@@ -5,23 +5,31 @@ import { type AddressOwner, addressesOf, insertAddress } from "../core/records/a
 import { refreshSearch, type Searchable } from "../core/records/search.ts";
 import { type Tx, update } from "../core/store/account.ts";
 
+/** More are compared slowly, and nobody reads them. */
+const MAX_ADDRESSES = 50;
+
 /** `apply` updates the search texts. */
 export function addressWriter(tx: Tx, owner: AddressOwner, search: Searchable) {
   const changed = new Set<string>();
   return {
     /**
-     * Returns whether the record has an address more. With `onlyFirst`, a record that has one keeps it, but the address
-     * may be completed.
+     * Returns "full" if the address wasn't stored, because the record has too many. With `onlyFirst`, a record that has
+     * an address keeps it, but that may be completed.
      */
-    add(recordId: string, address: AddressFields, { onlyFirst = false } = {}): boolean {
+    add(
+      recordId: string,
+      address: AddressFields,
+      { onlyFirst = false } = {},
+    ): "added" | "known" | "full" {
       const others = addressesOf(tx, owner, recordId);
-      if (isEmpty(address) || others.some((other) => includes(other, address))) return false;
+      if (isEmpty(address) || others.some((other) => includes(other, address))) return "known";
       const incomplete = others.find((other) => !isEmpty(other) && includes(address, other));
-      if (!incomplete && onlyFirst && others.length > 0) return false;
+      if (!incomplete && onlyFirst && others.length > 0) return "known";
+      if (!incomplete && others.length >= MAX_ADDRESSES) return "full";
       changed.add(recordId);
       if (incomplete) {
         update(tx, owner.table, incomplete.id, missingParts(incomplete, address));
-        return false;
+        return "known";
       }
       const id = insertAddress(tx, owner, recordId, address, others);
       // Invoices show the main address, so a city alone makes room for a whole address.
@@ -30,7 +38,7 @@ export function addressWriter(tx: Tx, owner: AddressOwner, search: Searchable) {
         update(tx, owner.table, main.id, { is_primary: 0 });
         update(tx, owner.table, id, { is_primary: 1 });
       }
-      return true;
+      return "added";
     },
     apply() {
       refreshSearch(tx, search, [...changed]);

@@ -32,6 +32,8 @@ const NOTES = "SELECT notes FROM companies WHERE id = ?";
 
 type CompanyRow = CompaniesImport["rows"][number];
 
+const SECOND = ["street_2", "city_2", "province_2", "postal_code_2"] as const;
+
 /**
  * "Address 2" continues the street. If the file has a "City 2", too, these two are another address, which goes into the
  * notes.
@@ -42,7 +44,7 @@ function withSecondLines(rows: CompanyRow[]): CompanyRow[] {
     texts.filter(Boolean).join(separator) || null;
   return rows.map((row) =>
     isOtherAddress
-      ? { ...row, notes: join("\n", row.notes, join(", ", row.street_2, row.city_2)) }
+      ? { ...row, notes: join("\n", row.notes, join(", ", ...SECOND.map((key) => row[key]))) }
       : // Some files have the house number in a column of its own.
         {
           ...row,
@@ -99,7 +101,8 @@ export function importCompanies(
     if (!existing) createdIds.add(id);
     tagWrites.add(id, ["imported", ...tags]);
 
-    if (addressWrites.add(id, addressOf(row), { onlyFirst: true })) counts.addresses++;
+    const result = addressWrites.add(id, addressOf(row), { onlyFirst: true });
+    if (result === "added") counts.addresses++;
   }
   tagWrites.apply(createdIds);
   addressWrites.apply();

@@ -34,7 +34,14 @@ import { addressWriter } from "./addresses.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
 import { companyName, isPlaceholderName, mergeRow } from "./merging.ts";
 import { type Family, findPerson, hasName, isEmailShared } from "./person.ts";
-import { companyFinder, publishImported, statusFinder, tagWriter, withoutEmpty } from "./shared.ts";
+import {
+  companyFinder,
+  noteWriter,
+  publishImported,
+  statusFinder,
+  tagWriter,
+  withoutEmpty,
+} from "./shared.ts";
 import { streetFinder } from "./stored-people.ts";
 
 export interface ContactImport {
@@ -78,6 +85,7 @@ export function importContacts(
   const addresses = addressWriter(tx, contactAddresses, contactSearch);
   const importedIds = new Set<string>();
   const createdIds = new Set<string>();
+  const notes = noteWriter(tx);
   const optedOut = { sms: new Set<string>(), email: new Set<string>() };
   const renamed = new Map<string, Renamed>();
   const people = groupByPerson(rows, accountCountry(tx));
@@ -111,18 +119,21 @@ export function importContacts(
         const isAmbiguous =
           !hasName(person) && (family.isSeveral || isEmailShared(tx, person.email));
         const isVague = isPlaceholderName(person.email, values.first_name) && !values.last_name;
-        const change = mergeRow(tx, id, values, {
+        const merged = mergeRow(tx, id, values, {
           onlyFills: person.isNameless || isAmbiguous,
           phones: isAmbiguous ? "noted" : isVague || importedIds.has(id) ? "added" : "replaced",
         });
-        if (foldText(change.from) !== foldText(change.to)) renamed.set(id, change);
+        const { from, to } = merged.renamed;
+        if (foldText(from) !== foldText(to)) renamed.set(id, { from, to });
+        notes.add(id, merged.notes);
       } else {
         id = createImported(tx, person, values);
         createdIds.add(id);
       }
       importedIds.add(id);
       tagWrites.add(id, [...row.tags, ...tags]);
-      if (row.address) addresses.add(id, row.address);
+      if (row.address && addresses.add(id, row.address) === "full")
+        notes.add(id, [Object.values(row.address).filter(Boolean).join(", ")]);
       for (const channel of optedOutChannels(row.opted_out ?? "")) optedOut[channel].add(id);
     }
   }
@@ -130,6 +141,7 @@ export function importContacts(
     const names = namesOf(members.flat().map(({ person }) => person.nameParts));
     for (const rows of members) importPerson(rows, { isSeveral: members.length > 1, names });
   }
+  notes.apply();
   tagWrites.apply(createdIds);
   addresses.apply();
   storeOptOuts(tx, optedOut);

@@ -67,10 +67,12 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
     if (row.close_date && !values.close_date) counts.bad_dates++;
     // Some files have "Ada Reyes (ada@example.com)" there.
     const [email] = emailsIn(row.contact_email ?? null);
-    const contact = findCustomer(tx, email, row.contact);
+    // Deals without another title are called like their customer.
+    const customer = row.contact ?? (email ? null : row.title);
+    const contact = findCustomer(tx, email, customer);
     // The customer of a deal may be a company.
-    const mayBeCompany = row.contact && !contact && !row.company;
-    const customerCompany = mayBeCompany ? findCompany(tx, row.contact ?? "") : undefined;
+    const mayBeCompany = customer && !contact && !row.company;
+    const customerCompany = mayBeCompany ? findCompany(tx, customer) : undefined;
     const isUnknown = !contact && !customerCompany;
     if ((row.contact_email || row.contact) && isUnknown) counts.contacts_not_found++;
     if (contact) found.contacts.add(contact);

@@ -83,11 +83,11 @@ test("a company gets its whole address from the usual columns, and a later file 
   await importRows(client, "companies", [{ name: "Holz", street: "Hauptstr.", street_2: "5" }]);
   expect(addresses()[1]).toMatch(/^Hauptstr. 5,/);
 
-  const two = { street_2: "5 Elm Rd", city_2: "Guelph" };
+  const two = { street_2: "5 Elm Rd", city_2: "Guelph", postal_code_2: "N1H 2A1" };
   await importRows(client, "companies", [{ ...acme, name: "Oak", ...two }]);
   expect(addresses()[2]).toBe("12 Main St, Toronto, ON, M4B 1B3");
   expect(client.account.all("SELECT notes FROM companies WHERE name = 'Oak'")).toEqual([
-    { notes: "5 Elm Rd, Guelph" },
+    { notes: "5 Elm Rd, Guelph, N1H 2A1" },
   ]);
 });
 

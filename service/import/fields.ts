@@ -45,6 +45,8 @@ const companyRow = z.object({
   street: cell(500),
   street_2: cell(500),
   city_2: cell(200),
+  province_2: cell(200),
+  postal_code_2: cell(50),
   address_city: cell(200),
   province: cell(200),
   postal_code: cell(50),

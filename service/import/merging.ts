@@ -9,7 +9,7 @@ import { isNamed } from "../contacts/merge.ts";
 import { typedPhone } from "../core/settings/country.ts";
 import type { Tx } from "../core/store/account.ts";
 import type { Db } from "../core/store/sqlite.ts";
-import { appendNotes, missingValues, withoutEmpty } from "./shared.ts";
+import { missingValues, withoutEmpty } from "./shared.ts";
 
 /** The desktop fills in the first part of the email address if a file has no name. */
 export const isPlaceholderName = (email: string | null | undefined, first_name: unknown): boolean =>
@@ -31,8 +31,13 @@ interface MergeOptions {
   phones: "replaced" | "added" | "noted";
 }
 
-/** Filled cells replace the contact's values, but notes are added. */
-export function mergeRow(tx: Tx, id: string, values: ContactFields, how: MergeOptions): Renamed {
+/** Filled cells replace the contact's values, but notes are added. The caller stores these. */
+export function mergeRow(
+  tx: Tx,
+  id: string,
+  values: ContactFields,
+  how: MergeOptions,
+): { renamed: Renamed; notes: string[] } {
   const { custom_fields = {}, status_id, phone, phone_secondary, notes, ...details } = values;
   const before = contactById(tx, id);
   const hasOwnName =
@@ -50,18 +55,16 @@ export function mergeRow(tx: Tx, id: string, values: ContactFields, how: MergeOp
   // The former first name was "info" or the company's name, so it isn't kept beside a real last name.
   if (!hasOwnName && patch.last_name && !patch.first_name) patch.first_name = "";
   const { leftOver, ...phones } = assignPhones(tx, before, { phone, phone_secondary }, how.phones);
-  const newNotes = [notes, ...leftOver].reduce(
-    (merged, text) => (text ? appendNotes(merged, { notes: text }) : merged),
-    { notes: before.notes },
-  );
   const after = updateContact(tx, id, {
     ...patch,
     ...phones,
-    ...newNotes,
     ...(status_id ? { status_id } : {}),
     custom_fields: how.onlyFills ? missingValues(tx, id, custom_fields) : custom_fields,
   });
-  return { from: fullName(before), to: fullName(after) };
+  return {
+    renamed: { from: fullName(before), to: fullName(after) },
+    notes: notes ? [notes, ...leftOver] : leftOver,
+  };
 }
 
 /**

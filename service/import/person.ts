@@ -113,8 +113,10 @@ function firstMatch(
   return undefined;
 }
 
-export const findByEmail = (db: Db, email: string): string | undefined =>
-  contactsWithEmail(db, email)[0]?.id;
+/** Returns anybody who may be the person, because names can change. */
+export const findByEmail = (db: Db, person: Person): string | undefined =>
+  contactsWithEmail(db, person.email ?? "").find((contact) => !isSomebodyElse(contact, [person]))
+    ?.id;
 
 /**
  * Finds the contact of a deal. If several share the email address, the name decides. Without an address, only one

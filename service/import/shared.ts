@@ -1,7 +1,7 @@
 /** Functions that imports of all kinds of records share. */
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
-import { contactById } from "../contacts/contacts.ts";
+import { contactById, updateContact } from "../contacts/contacts.ts";
 import type { Account, Tx } from "../core/store/account.ts";
 import { recordChange } from "../core/store/change.ts";
 import type { Db } from "../core/store/sqlite.ts";
@@ -87,7 +87,8 @@ interface WithNotes {
 /** Adds to the notes instead of replacing them. Text that is there already isn't added again. */
 export function appendNotes<Patch extends WithNotes>(before: WithNotes, patch: Patch): Patch {
   if (!before.notes || !patch.notes) return patch;
-  const lines = (text: string) => `\n${text.replace(/\r\n?/g, "\n")}\n`;
+  const lines = (text: string) =>
+    `\n${text.includes("\r") ? text.replace(/\r\n?/g, "\n") : text}\n`;
   const [present, added] = [lines(before.notes), lines(patch.notes)];
   const all = `${before.notes}\n${patch.notes}`;
   const notes = present.includes(added)
@@ -96,6 +97,27 @@ export function appendNotes<Patch extends WithNotes>(before: WithNotes, patch: P
       ? patch.notes
       : all;
   return { ...patch, notes };
+}
+
+/** Collects notes of contacts. `apply` stores each contact once, because thousands of rows may be about one. */
+export function noteWriter(tx: Tx) {
+  const added = new Map<string, Set<string>>();
+  return {
+    add(contactId: string, texts: string[]) {
+      const known = added.get(contactId) ?? new Set();
+      for (const text of texts) added.set(contactId, known.add(text));
+    },
+    apply() {
+      for (const [id, texts] of added) {
+        const before = contactById(tx, id);
+        const { notes } = [...texts].reduce(
+          (merged, text) => appendNotes(merged, { notes: text }),
+          { notes: before.notes },
+        );
+        if (notes !== before.notes) updateContact(tx, id, { notes });
+      }
+    },
+  };
 }
 
 export function statusFinder(db: Db) {

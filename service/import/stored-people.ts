@@ -16,7 +16,7 @@ export interface StoredPerson extends ContactName {
   phone_secondary_digits: string | null;
 }
 
-/** Enough to see that an address is a placeholder. */
+/** Enough to see that an address or number is a placeholder. */
 const MAX_CONTACTS = 50;
 
 /** Whoever is called by the company's name has no name of their own yet. */
@@ -56,15 +56,23 @@ export function findByNumber(
   { name, phones }: Person,
   hasNoEmail = false,
 ): string | undefined {
+  const numbers = JSON.stringify(phones);
+  const has = (column: string) =>
+    `substr(${column}, -10) IN (SELECT value FROM json_each(?)) ${hasNoEmail ? "AND email IS NULL" : ""}`;
   // Two queries, because each uses an index. One condition with OR would read every contact.
   const queryBy = (column: string) =>
-    `SELECT id, first_name, last_name, created_at FROM contacts
-     WHERE deleted_at IS NULL AND substr(${column}, -10) IN (SELECT value FROM json_each(?1)) ${hasNoEmail ? "AND email IS NULL" : ""}`;
+    `SELECT * FROM (SELECT id, first_name, last_name, created_at FROM contacts
+     WHERE deleted_at IS NULL AND ${has(column)} LIMIT ${MAX_CONTACTS})`;
   const matches = db.all<ContactName & { id: string }>(
     `${queryBy("phone_digits")} UNION ${queryBy("phone_secondary_digits")} ORDER BY created_at, id`,
-    JSON.stringify(phones),
+    numbers,
+    numbers,
   );
-  return (name ? matches.find(hasFullName(name)) : matches[0])?.id;
+  const match = name ? matches.find(hasFullName(name)) : matches[0];
+  if (match || !name || matches.length < MAX_CONTACTS) return match?.id;
+  // Some lists have the same number for everybody without one.
+  const either = `(${has("phone_digits")} OR ${has("phone_secondary_digits")})`;
+  return findByName(db, name, either, numbers, numbers);
 }
 
 /**

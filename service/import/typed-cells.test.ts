@@ -11,17 +11,20 @@ test("the customer of a deal may be a company, and a value that can't be read go
   const rows = [
     { title: "Roof", contact: "ACME", value: "RM 1,500" },
     { title: "Wall", contact: "Nobody", value: "2 million", notes: "Steep" },
+    // Without another title, a deal is called like its customer.
+    { title: "Acme" },
   ];
   expect(await importRows<PreviewEntityReply>(client, "deals/preview", rows)).toMatchObject({
-    create: 2,
+    create: 3,
     contacts_not_found: 1,
     bad_values: 1,
   });
   await importRows(client, "deals", rows);
-  expect(await importRows(client, "deals", rows)).toMatchObject({ created: 0, updated: 2 });
+  expect(await importRows(client, "deals", rows)).toMatchObject({ created: 0, updated: 3 });
   const deals = `SELECT title, value_cents AS value, d.notes, c.name AS company
     FROM deals d LEFT JOIN companies c ON c.id = d.company_id ORDER BY title`;
   expect(client.account.all(deals)).toEqual([
+    { title: "Acme", value: 0, notes: null, company: "Acme" },
     { title: "Roof", value: 150_000, notes: null, company: "Acme" },
     { title: "Wall", value: 0, notes: "Steep\nValue: 2 million", company: null },
   ]);

@@ -44,6 +44,16 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
         "address·2, address·line·2, street·2, street·address·2, suite, unit, house·number, hausnummer, huisnummer, adresszusatz",
     },
     { key: "city_2", label: "City of a second address", headers: "city·2" },
+    {
+      key: "province_2",
+      label: "Province / state of a second address",
+      headers: "province·2, state·2",
+    },
+    {
+      key: "postal_code_2",
+      label: "Postal / ZIP code of a second address",
+      headers: "postal·code·2, zip·2, zip·code·2, postcode·2",
+    },
     { key: "address_city", label: "Address city", headers: "address·city" },
     {
       key: "province",
