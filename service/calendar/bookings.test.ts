@@ -68,16 +68,19 @@ test("the contact of a guest is found by the address, or by name and number", as
   await add({ ...family, first_name: "Lily-Anne" });
   await add({ ...family, first_name: "Lily" });
   await add({ first_name: "Ada", last_name: "Long", phone: "+14165550111" });
+  await add({ first_name: "John", email: "lee@home.test", phone: "+14165550112" });
   const guests = [
     { name: "lily castellan" },
     { name: "Lily-Anne Castellan" },
     { name: "Max Castellan" },
     { name: "Ada Long", email: "ada@new.test", phone: "416 555 0111" },
     { name: "Ben Long", email: "ben@new.test", phone: "416 555 0111" },
+    { name: "Jack Lee", email: "lee@home.test", phone: "416 555 0112" },
+    { name: "Jane Lee", email: "lee@home.test", phone: "416 555 0113" },
   ];
   for (const [i, guest] of guests.entries()) await book(`2027-03-02T${15 + i}:00:00.000Z`, guest);
   const booked = `SELECT c.first_name AS name FROM bookings b JOIN contacts c ON c.id = b.contact_id ORDER BY b.rowid`;
-  const names = ["Lily", "Lily-Anne", "Ruth", "Ada", "Ben"];
+  const names = ["Lily", "Lily-Anne", "Ruth", "Ada", "Ben", "John", "Jane"];
   expect(maya.account.all(booked).map(({ name }) => name)).toEqual(names);
 });
 

@@ -42,11 +42,10 @@ export function contactOfGuest(
   // Last names change with marriages, so only first names are compared.
   if (person) person.nameParts.last = "";
   const isWhole = person?.name && person.phones.length > 0;
-  // Looks first for the guest's name at this address, which a family may share. Then for anybody with the address, and
-  // last for the same name and number.
+  // Looks first for the guest's name at this address, which a family may share. Then for anybody with the address, unless
+  // both first name and number differ, and last for the same name and number.
   const contactId =
-    (person && findPerson(tx, [person])) ??
-    (email ? findByEmail(tx, email) : undefined) ??
+    (person && (findPerson(tx, [person]) ?? findByEmail(tx, person))) ??
     (isWhole ? findPerson(tx, [{ ...person, email: null }]) : undefined);
   if (contactId) return { id: contactId, isNew: false };
   const status_id = existingStatus(tx, status);
