@@ -17,6 +17,8 @@ test.each([
   ["macintosh", "cs-CZ", "Name;Ort\nJörg;Köln"],
   ["macintosh", "sv-SE", "Namn;Ort\nHåkan;Malmö"],
   ["macintosh", "es-ES", "Nombre;Ciudad\nJosé Muñoz;Málaga"],
+  ["macintosh", "en-US", "Name\nAna García"],
+  ["macintosh", "en-US", "Name\nNoël Núñez"],
   ["macintosh", "fr-FR", "Nom;Ville\nFrançoise Lefèvre;Orléans"],
   ["windows-1252", "en-US", "Name;Notes\nO’Brien;Don’t call—write…"],
   ["windows-1250", "en-US", "Jméno\nMiloš Beneš"],

@@ -43,10 +43,11 @@ const SAMPLE_BYTES = 200_000;
 /**
  * Matches characters that appear when text is decoded with the wrong code page: symbols within words, letters of two
  * scripts, several accents in a row, or capital letters within words. "Köln" from a Mac becomes "Kšln", but in real
- * names such as Miloš, š stands beside a vowel.
+ * names such as Miloš, š stands beside a vowel. "Muñoz", "Ramón", "García" and "Noël" become "Mu–oz", "Ram—n", "Garc’a"
+ * and "No‘l".
  */
 const ODD_CHARACTERS =
-  /\ufffd|(?<![\p{L}\p{M}])\p{M}|[ｦ-ﾟ](?=\p{Script=Han})|(?<=\p{Script=Han})[ｦ-ﾟ]|(?<=\p{L})(?![’‘“”–—…])[^\p{L}\p{M}\s -~]|(?![’‘“”–—…€£©®°§«»„‚])[^\p{L}\p{M}\s -~](?=\p{L})|(?<=[A-Za-zÀ-ÿ])(?!\p{Script=Latin})\p{L}|(?!\p{Script=Latin})\p{L}(?=[A-Za-zÀ-ÿ])|[À-ÿ]{3}|(?<=\p{Ll})\p{Lu}|(?<=\p{Lu})(?![A-Z])\p{Lu}(?=\p{Ll})|(?<=[b-df-hj-np-tv-xzB-DF-HJ-NP-TV-XZ])[šžśźżľ](?![aeiouyà-ž])/gu;
+  /\ufffd|(?<![\p{L}\p{M}])\p{M}|[ｦ-ﾟ](?=\p{Script=Han})|(?<=\p{Script=Han})[ｦ-ﾟ]|(?<=\p{L})(?![’‘“”–—…])[^\p{L}\p{M}\s -~]|(?![’‘“”–—…€£©®°§«»„‚])[^\p{L}\p{M}\s -~](?=\p{L})|(?<=[A-Za-zÀ-ÿ])(?!\p{Script=Latin})\p{L}|(?!\p{Script=Latin})\p{L}(?=[A-Za-zÀ-ÿ])|[À-ÿ]{3}|(?<=\p{Ll})\p{Lu}|(?<=\p{Lu})(?![A-Z])\p{Lu}(?=\p{Ll})|(?<=[b-df-hj-np-tv-xzB-DF-HJ-NP-TV-XZ])[šžśźżľ](?![aeiouyà-ž])|(?<=\p{Lu}\p{Ll}{0,9})(?:[–—](?=\p{Ll}{1,3}(?!\p{L}))|’(?=(?:a|\p{Ll}{1,4}ez)(?!\p{L}))|‘(?!i))/gu;
 
 /**
  * Chooses the code page with the fewest odd characters. If several are equal, the one of the computer's language wins.
