@@ -1,13 +1,11 @@
 /** Creates or changes a company and its people. */
 import { Building2 } from "lucide-react";
 import type { CompanyDetail } from "../../../bridge/contract/companies.ts";
-import { apiClient } from "../../api/client.ts";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { FieldGrid, FormField } from "../../ui/form.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { Modal } from "../../ui/modal.tsx";
-import { useLoad } from "../../ui/use-load.ts";
 import { ContactMultiPicker } from "./contact-multi-picker.tsx";
 import { type CompanyTexts, useCompanyForm } from "./use-company-form.ts";
 
@@ -16,34 +14,11 @@ interface CompanyEditorDialogProps {
   onClose: () => void;
   onSaved: () => void;
   /** The company to change. Without it, the dialog creates a new one. */
-  companyId?: string;
+  company?: CompanyDetail;
 }
 
-export const CompanyEditorDialog = ({ open, companyId, ...props }: CompanyEditorDialogProps) =>
-  open &&
-  (companyId ? (
-    <LoadedDialog {...props} companyId={companyId} />
-  ) : (
-    <OpenDialog {...props} company={null} />
-  ));
-
-/** Loads the company before the form opens. */
-function LoadedDialog({ companyId, ...props }: CloseProps & { companyId: string }) {
-  const load = useLoad(() => apiClient.companies.get(companyId), []);
-  if (load.state === "loading") return null;
-  if (load.state === "failed" || !load.value) {
-    return (
-      <Modal open onClose={props.onClose} icon={Building2} title="Edit company">
-        <p className="text-danger">
-          {load.state === "failed" ? load.error : "This company is no longer there."}
-        </p>
-      </Modal>
-    );
-  }
-  return <OpenDialog {...props} company={load.value} />;
-}
-
-type CloseProps = Pick<CompanyEditorDialogProps, "onClose" | "onSaved">;
+export const CompanyEditorDialog = ({ open, ...props }: CompanyEditorDialogProps) =>
+  open && <OpenDialog {...props} />;
 
 const FIELDS: [name: keyof CompanyTexts, label: string, placeholder: string][] = [
   ["industry", "Industry", "Real estate, Mortgage, etc."],
@@ -51,7 +26,7 @@ const FIELDS: [name: keyof CompanyTexts, label: string, placeholder: string][] =
   ["city", "City", "Burlington, ON"],
 ];
 
-function OpenDialog({ company, ...props }: CloseProps & { company: CompanyDetail | null }) {
+function OpenDialog({ company, ...props }: Omit<CompanyEditorDialogProps, "open">) {
   const { form, saving, theirs, submit, close } = useCompanyForm({ company, ...props });
   const { values, set } = form;
   const text = (name: keyof CompanyTexts) => ({

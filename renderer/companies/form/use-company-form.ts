@@ -24,13 +24,13 @@ interface CompanyValues extends CompanyTexts {
 }
 
 interface CompanyFormOptions {
-  company: CompanyDetail | null;
+  company?: CompanyDetail;
   onSaved: () => void;
   onClose: () => void;
 }
 
 export function useCompanyForm({ company, onSaved, onClose }: CompanyFormOptions) {
-  const form = useForm<CompanyValues, CompanyDetail | null>({
+  const form = useForm<CompanyValues, CompanyDetail | undefined>({
     name: `company ${company?.id ?? "new"}`,
     start: companyValues(company),
     origin: company,
@@ -100,7 +100,7 @@ export function useCompanyForm({ company, onSaved, onClose }: CompanyFormOptions
   };
 }
 
-function companyValues(company: CompanyDetail | null): CompanyValues {
+function companyValues(company?: CompanyDetail): CompanyValues {
   const companyLink = { company_id: company?.id ?? null, company_name: company?.name ?? null };
   const people =
     company?.contacts.map((contact) => pickedContact({ ...contact, ...companyLink })) ?? [];

@@ -124,7 +124,7 @@ function CompanyPage({ id }: { id: string }) {
       />
       <CompanyEditorDialog
         open={dialog === "edit"}
-        companyId={id}
+        company={company}
         onClose={() => setDialog(null)}
         onSaved={load.reload}
       />
