@@ -231,6 +231,24 @@ test("a second note can be saved while the first is still being saved", async ()
   expect(await page.getByLabel("Note").inputValue()).toBe("");
 });
 
+test("notes that can't be saved come back in their order, above the text typed since", async () => {
+  const replies = Promise.withResolvers<never>();
+  const { page } = await openContacts({
+    contacts: { get: () => everyone[0] },
+    notes: { list: () => [], create: () => replies.promise },
+  });
+  await page.getByText("Person 0", { exact: true }).click();
+  const note = page.getByLabel("Note");
+  await note.focus();
+  for (const text of ["Side door", "Has a dog"]) {
+    await page.keyboard.type(text);
+    await page.keyboard.press("Control+Enter");
+  }
+  await page.keyboard.type("Likes tea");
+  replies.reject(new Error("It broke."));
+  await expect.poll(() => note.inputValue()).toBe("Side door\n\nHas a dog\n\nLikes tea");
+});
+
 test("tags that can't be saved disappear from the page again", async () => {
   const { page } = await openContacts({
     contacts: { get: () => everyone[0] },

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { toast } from "sonner";
 import type { Note } from "../../../domain/api/tasks.ts";
 import { apiClient } from "../../api/client.ts";
@@ -17,7 +17,7 @@ export type Notes = ReturnType<typeof useNotes>;
 
 /** `change` updates the list after each successful save. */
 export function useNotes(list: readonly Note[], link: NoteLink, change: Change) {
-  const { text, setText, putBack } = useNoteDraft(`note ${Object.values(link)}`);
+  const { text, setText, takeOut, putBack } = useNoteDraft(`note ${Object.values(link)}`);
   const [unsaved, setUnsaved] = useState(0);
   const [inTurn] = useState(createQueue);
 
@@ -31,7 +31,7 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
       if (!body) return;
       setUnsaved((count) => count + 1);
       // So that the user can write the next note meanwhile.
-      setText("");
+      takeOut();
       try {
         const note = await inTurn(() => apiClient.notes.create({ body, ...link }));
         change((notes) => [note, ...notes]);
@@ -76,6 +76,8 @@ export function useNotes(list: readonly Note[], link: NoteLink, change: Change) 
 function useNoteDraft(name: string) {
   const stored = () => readDraft<string>(name) ?? "";
   const [typed, setTyped] = useState<{ name: string; text: string } | null>(null);
+  /** The notes that have come back since the last one was taken out. They begin the text. */
+  const returned = useRef("");
   function setText(text: string) {
     writeDraft(name, text || null);
     setTyped({ name, text });
@@ -83,7 +85,18 @@ function useNoteDraft(name: string) {
   return {
     text: typed?.name === name ? typed.text : stored(),
     setText,
-    /** Puts the text above what the user has typed since. */
-    putBack: (text: string) => setText([text, stored()].filter(Boolean).join("\n\n")),
+    takeOut() {
+      returned.current = "";
+      setText("");
+    },
+    /** Puts the text above what the user has typed since, but below earlier notes that have come back. */
+    putBack(text: string) {
+      const present = stored();
+      const above = present.startsWith(returned.current) ? returned.current : "";
+      returned.current = joinNotes(above, text);
+      setText(joinNotes(returned.current, present.slice(above.length).trimStart()));
+    },
   };
 }
+
+const joinNotes = (...notes: string[]): string => notes.filter(Boolean).join("\n\n");
