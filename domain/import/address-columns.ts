@@ -108,8 +108,10 @@ export function otherAddresses(
   const withText = others.filter((address) =>
     address.some((at) => isFilled(at) && columns[at] !== "addr_country"),
   );
+  // Web shops repeat the street in a column of its own.
+  const isRepeated = (line: string) => `, ${lineOf(chosen)}, `.includes(`, ${line}, `);
   return {
     columns: new Set(others.flat()),
-    lines: new Set(withText.map(lineOf)).difference(new Set([lineOf(chosen)])),
+    lines: new Set(withText.map(lineOf).filter((line) => !isRepeated(line))),
   };
 }

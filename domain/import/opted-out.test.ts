@@ -22,6 +22,7 @@ test.each([
   ["Confirmed Opt-Out Date", "", "2026-05-01"],
   ["Nyhetsbrev", "Ja", "Nei"],
   ["Hírlevél", "igen", "nem"],
+  ["GDPR consent", "given", "withdrawn"],
   ["Newsletter", "NAI", "όχι"],
   ["Nieuwsbrief", "WAAR", "ONWAAR"],
 ])("under %j, %j allows newsletters, and %j refuses them", (header, wanted, refused) => {

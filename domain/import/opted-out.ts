@@ -70,9 +70,12 @@ const isRefusal = (header: string): boolean =>
 
 const NEWSLETTER = wordSet(
   `newsletter newsletters marketing mailmarketing emailmarketing mailings subscribed werbung werbeeinwilligung infolettre infolettres
-  boletin publicidad nieuwsbrief nyhetsbrev nyhedsbrev uutiskirje hírlevél bülten ebülten рассылка рассылки メルマガ`,
+  boletin publicidad nieuwsbrief nyhetsbrev nyhedsbrev uutiskirje hírlevél bülten ebülten рассылка рассылки メルマガ suscrito`,
 );
-const MAIL = wordSet("email emails mail mails courriel courriels correo");
+/** Count only beside a word for agreement. */
+const MAIL_OR_PRIVACY = wordSet(
+  "email emails mail mails courriel courriels correo gdpr dsgvo rgpd offres angebote ofertas offerte",
+);
 const AGREEMENT = wordSet(
   `accept accepts accepted agree agrees agreed allow allowed consent permission status subscribe subscriber
   subscription einwilligung erlaubnis erlaubt zustimmung akzeptiert abonniert accepte consentement abonne abonnee
@@ -80,12 +83,12 @@ const AGREEMENT = wordSet(
   accepteert toestemming samtycke samtykke zgoda souhlas offers promotional promotions`,
 );
 const OTHER = wordSet(
-  `a al alla au aux by can contact customer dsgvo gdpr rgpd de del e el electronico en for from get gets has i in is la le les list
-  may of ok our par per por receive receives send signup sms text texts the to via want wants yes no y n ja nein oui non si
+  `a al alla au aux by can contact customer de del des e el electronico en for from get gets has i in is la le les list
+  may of ok our par per por receive receives send signup sms text texts the to via want wants yes no y n ja nein nee nei nej oui non si preference preferences
   abo aktiv angemeldet anmeldung bestellt empfanger erhalt erhalten erwunscht fur gewunscht na ontvangen receber recevoir recibe
   recibir recoit ricevere wil`,
 );
-const KNOWN = NEWSLETTER.union(MAIL).union(AGREEMENT).union(OTHER);
+const KNOWN = NEWSLETTER.union(MAIL_OR_PRIVACY).union(AGREEMENT).union(OTHER);
 
 /** All words of the header have to be known, so "Newsletter opens" and "Mailing address" don't count. */
 function isConsent(header: string): boolean {
@@ -95,5 +98,5 @@ function isConsent(header: string): boolean {
       .match(/[\p{L}\p{M}\d]+/gu),
   );
   const has = (some: Set<string>) => !words.isDisjointFrom(some);
-  return words.isSubsetOf(KNOWN) && (has(NEWSLETTER) || (has(MAIL) && has(AGREEMENT)));
+  return words.isSubsetOf(KNOWN) && (has(NEWSLETTER) || (has(MAIL_OR_PRIVACY) && has(AGREEMENT)));
 }

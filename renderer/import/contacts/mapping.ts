@@ -22,6 +22,9 @@ export function guessMapping(
     // A column called "Mail" may also say who wants the catalogue by mail, so look for an address.
     const isOtherMail = target === "Email" && cells.length > 0 && !cells.some(isEmail);
     if (isOtherMail) return SKIP_COLUMN;
+    // In lists of orders, "Name" is the number of the order.
+    if (target === "Name" && cells.length > 0 && cells.every((cell) => /^#?\d+$/.test(cell)))
+      return SKIP_COLUMN;
     // A column called "SMS" has numbers in some newsletter services, and yes or no in other programs.
     const isNumber = /^\s*sms\s*$/i.test(header) && cells.length > 0 && cells.every(isDialable);
     if (isNumber) return "Phone";
@@ -40,6 +43,13 @@ export function guessMapping(
 /** Corrects guesses that depend on the other columns. */
 function correctInContext(mapping: string[], headers: readonly string[]): string[] {
   const change = (column: number, target: string) => mapping.splice(column, 1, target);
+  // In lists of orders, customers have only a "Billing Name".
+  if (!mapping.includes("Name") && !mapping.includes("First name")) {
+    for (const [column, header] of headers.entries()) {
+      const target = /^billing\b/i.test(header) && guessImportTarget(header.slice(8));
+      if (target && / ?name$/i.test(target)) change(column, target);
+    }
+  }
   const name = mapping.indexOf("Name");
   const [missing, ...others] = ["First name", "Last name"].filter(
     (part) => !mapping.includes(part),
