@@ -96,7 +96,8 @@ function workbook(bookType: "xlsx" | "xls"): Uint8Array {
   people.E3 = { t: "n", v: 46446, z: "dd.mm.yyyy" };
   people.F3 = { t: "n", v: 46446.5, z: "d.m.yy h:mm" };
   people.G3 = { t: "n", v: 46446, z: "dd/mm/yyyy" };
-  people["!ref"] = "A1:G3";
+  people.H3 = { t: "n", v: 1.5, z: "0.000" };
+  people["!ref"] = "A1:H3";
   XLSX.utils.book_append_sheet(book, people, "People");
   XLSX.utils.book_append_sheet(book, XLSX.utils.aoa_to_sheet([["x"], [1], [2]]), "More");
   return XLSX.write(book, { type: "buffer", bookType, compression: true });
@@ -109,9 +110,18 @@ test.each(["xlsx", "xls"] as const)("reads the chosen sheet of an %s workbook", 
   ];
   const source = file(workbook(type));
   expect(await previewTable(source, 7)).toEqual({
-    headers: ["Name", "Phone", "", "", "", "", ""],
+    headers: ["Name", "Phone", "", "", "", "", "", ""],
     rows: [
-      ["Ada", "447911123456", "7.00", "1990-03-14", "2027-02-28", "2027-02-28 12:00", "2027-02-28"],
+      [
+        "Ada",
+        "447911123456",
+        "7.00",
+        "1990-03-14",
+        "2027-02-28",
+        "2027-02-28 12:00",
+        "2027-02-28",
+        "1.5",
+      ],
     ],
     total: 1,
     emptyColumns: [],

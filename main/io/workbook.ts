@@ -1,6 +1,7 @@
 /** Reads workbooks, and tables of web pages. Returns cells as the spreadsheet shows them. */
 import { inflateRawSync } from "node:zlib";
 import * as XLSX from "@e965/xlsx";
+import { hasAmbiguousPoint, toUnambiguousText } from "../../domain/typed.ts";
 import type { TableFile } from "./table-file.ts";
 
 const MAX_UNPACKED_BYTES = 400 * 1024 * 1024;
@@ -103,6 +104,8 @@ function forEachShownRow(
 function cellText(cell: XLSX.CellObject | undefined, calendar: Calendar): string {
   if (!cell || cell.t === "e" || cell.v === undefined) return "";
   const text = dateText(cell, calendar) ?? (cell.w ?? String(cell.v)).trim();
+  // In many countries, "1.500" would be read as 1500.
+  if (typeof cell.v === "number" && hasAmbiguousPoint(text)) return toUnambiguousText(cell.v);
   // A spreadsheet shows a long number as "4.47911E+11", but phone numbers and ids need all digits.
   return Number.isSafeInteger(cell.v) && /\dE\+\d/i.test(text) ? String(cell.v) : text;
 }
