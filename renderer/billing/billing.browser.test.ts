@@ -218,6 +218,34 @@ test("Enter chooses the customer that was typed, not a suggestion for earlier te
   await expect.poll(() => customer.inputValue()).toBe("Ben");
 });
 
+test("a customer's name arrives although the page is still loading, and Enter searches again after an error", async () => {
+  const items = Promise.withResolvers<unknown[]>();
+  let answer = (): Promise<unknown[]> => Promise.reject(new Error("Nobody answers."));
+  const page = await open(
+    "invoices/new",
+    {},
+    {
+      invoiceItems: { list: () => items.promise },
+      contacts: { pick: (text: string) => (text === "Ben" ? answer() : []) },
+      companies: { pick: () => [] },
+    },
+  );
+  await page.getByText("Loading…").waitFor();
+  await page.keyboard.type("Be");
+  items.resolve([]);
+  const customer = page.getByRole("combobox", { name: "Customer" });
+  await expect.poll(() => customer.inputValue()).toBe("Be");
+  await page.keyboard.type("n");
+  await page.getByText("Nobody answers. Press Enter to search again.").waitFor();
+  const found = Promise.withResolvers<unknown[]>();
+  answer = () => found.promise;
+  await page.keyboard.press("Enter");
+  // The user doesn't wait for the answer.
+  await page.keyboard.press("Tab");
+  found.resolve([{ id: "b", first_name: "Ben", last_name: "Moss", email: null }]);
+  await expect.poll(() => customer.inputValue()).toBe("Ben Moss");
+});
+
 test("a long report table ends with a button that shows the rest", async () => {
   const late = { currency: "CAD", minor: { old: 100 }, display: { old: "1.00", total: "1.00" } };
   const customers = Array.from({ length: 60 }, (_, i) => ({ ...late, customer: `Customer ${i}` }));

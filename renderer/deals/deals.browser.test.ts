@@ -48,7 +48,7 @@ async function openBoard(
   setValues?: (...call: unknown[]) => unknown,
   others: Deal[] = [],
   beforeList: () => unknown = () => {},
-  beforeStages: () => unknown = () => {},
+  beforeChoices: () => unknown = () => {},
 ) {
   let stored: unknown = wardrobe;
   const api: StubApi = {
@@ -60,9 +60,12 @@ async function openBoard(
     notes: { list: () => [] },
     activity: { list: () => [] },
     contacts: {
-      pick: (name: string) => [
-        { id: name, first_name: name, company_id: `${name}'s`, company_name: `${name} Ltd` },
-      ],
+      async pick(name: string) {
+        await beforeChoices();
+        return [
+          { id: name, first_name: name, company_id: `${name}'s`, company_name: `${name} Ltd` },
+        ];
+      },
     },
     companies: { pick: (name: string) => [{ id: name, name }] },
     deals: {
@@ -78,7 +81,7 @@ async function openBoard(
       },
       stages: {
         async list() {
-          await beforeStages();
+          await beforeChoices();
           return stages;
         },
       },
@@ -243,12 +246,12 @@ test("the drawer stays open when a deal moves to another pipeline, and Escape sa
   expect(stored).toEqual([["deal", "d1", { wood: "Ash" }, { wood: "" }]]);
 });
 
-test("a new deal takes the first letters, although its stages arrive later", async () => {
-  let areStagesAway = false;
-  const arrival = Promise.withResolvers<void>();
-  const wait = () => areStagesAway && arrival.promise;
+test("typed letters stay in their field, although the stages and the chosen contact arrive later", async () => {
+  let isSlow = false;
+  let arrival = Promise.withResolvers<void>();
+  const wait = () => isSlow && arrival.promise;
   const { page } = await openBoard(() => wardrobe, undefined, [], undefined, wait);
-  areStagesAway = true;
+  isSlow = true;
   await page.keyboard.press("Control+n");
   await page.keyboard.type("Adam");
   arrival.resolve();
@@ -256,6 +259,17 @@ test("a new deal takes the first letters, although its stages arrive later", asy
   await expect.poll(() => stage.inputValue()).toBe("s0");
   await page.keyboard.type(" Smith");
   expect(await page.getByRole("dialog").getByLabel("Title").inputValue()).toBe("Adam Smith");
+
+  arrival = Promise.withResolvers();
+  await page.getByPlaceholder("Search contacts").fill("Ada");
+  await page.keyboard.press("Enter");
+  const notes = page.getByRole("dialog").getByLabel("Notes");
+  await notes.focus();
+  await page.keyboard.type("Likes");
+  arrival.resolve();
+  await page.getByRole("button", { name: "Remove Ada", exact: true }).waitFor();
+  await page.keyboard.type(" tea");
+  expect(await notes.inputValue()).toBe("Likes tea");
 });
 
 test("removing the contact of a new deal also removes the contact's company, but not one that the user has chosen", async () => {

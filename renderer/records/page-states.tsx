@@ -3,6 +3,7 @@ import { CircleAlert } from "lucide-react";
 import type { ReactNode } from "react";
 import { PrimaryButton, SecondaryButton } from "../ui/button.tsx";
 import { classes } from "../ui/classes.ts";
+import { useEarlyText } from "../ui/early-text.ts";
 import { IconTile, type IconType } from "../ui/icon.tsx";
 import { StatusPill, type Tone } from "../ui/pill.tsx";
 import { usePoll } from "../ui/use-poll.ts";
@@ -84,9 +85,10 @@ interface PageAwaitedProps {
     | { state: "failed"; error: string; reload: () => void };
 }
 
-export const PageLoading = () => (
-  <p className="animate-late py-20 text-center text-muted">Loading…</p>
-);
+export function PageLoading() {
+  useEarlyText();
+  return <p className="animate-late py-20 text-center text-muted">Loading…</p>;
+}
 
 /** Replaces a page that is loading or couldn't be loaded. */
 export function PageAwaited({ load }: PageAwaitedProps) {

@@ -1,21 +1,21 @@
 /** Chooses a company or contact by typing. The service finds the best matches. */
 import { Plus } from "lucide-react";
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from "react";
 import { foldText } from "../../domain/text.ts";
 import { Avatar } from "../ui/avatar.tsx";
 import { classes } from "../ui/classes.ts";
 import { focusNextField } from "../ui/focus.ts";
-import { HeldNote, useHeldForm } from "../ui/held-form.tsx";
+import { HeldNote, SearchFailure, useHeldForm } from "../ui/held-form.tsx";
 import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
 import { nameInitials } from "../ui/names.ts";
-import { useDebounced } from "../ui/use-debounced.ts";
-import { useLoad } from "../ui/use-load.ts";
+import { useSearch } from "../ui/use-search.ts";
 import { CompanyAvatar } from "./company-avatar.tsx";
 
 export interface PickedRecord {
   /** Empty for a new record, which is created when the form is saved. */
   id: string;
+  /** Empty while it is loading. */
   name: string;
   /** Distinguishes it from others with the same name. */
   detail?: string | null;
@@ -27,6 +27,8 @@ interface RecordPickerProps<Found extends PickedRecord> {
   find: (text: string) => Promise<Found[]>;
   /** Called with the name if the user wants to add a new record. */
   onAdd?: (name: string) => void;
+  /** The field that gets the focus after a choice, if that isn't the next one. */
+  nextField?: RefObject<HTMLElement | null>;
   /** For a button beside the field that uses the typed name. */
   onType?: (text: string) => void;
   /** For companies. People have round avatars. */
@@ -37,20 +39,14 @@ interface RecordPickerProps<Found extends PickedRecord> {
 }
 
 export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProps<Found>) {
-  const { value, onChange, find, onAdd, onType, square, placeholder, ...field } = props;
+  const { value, onChange, find, onAdd, nextField, onType, square, placeholder, ...field } = props;
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
   const name = text.trim();
-  const query = useDebounced(name);
-  const found = useLoad(
-    async () => ({ by: query, records: query ? await find(query) : [] }),
-    [query],
-    { keep: true },
-  );
-  const records = found.state === "loaded" ? found.value.records : [];
-  const isWaiting = found.state !== "loaded" || found.value.by !== name;
+  const search = useSearch(name, async (text) => (text ? find(text) : []));
+  const { results: records, isWaiting, error } = search;
   const sameName = records.filter((record) => foldText(record.name) === foldText(name));
-  const isNew = onAdd !== undefined && name !== "" && !isWaiting && sameName.length === 0;
+  const isNew = onAdd !== undefined && name !== "" && !isWaiting && !error && !sameName.length;
   /**
    * After a choice, the field is replaced by the record, and the focus moves to the next field. If the user removes the
    * record, the focus returns to the field.
@@ -58,6 +54,12 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const hasChosen = useRef(false);
   const unchosen = value ? "" : name;
   const { input, isHeld } = useHeldForm(unchosen, () => setOpen(true));
+
+  // Always the same function, because React would call a new one after each change.
+  const [focusNext] = useState(() => (filled: HTMLElement | null) => {
+    if (filled && nextField) nextField.current?.focus();
+    else focusNextField(filled);
+  });
 
   function choose(record: Found | null) {
     hasChosen.current = true;
@@ -80,12 +82,13 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     const match = pendingChoice === "entered" ? records[0] : sameName.length === 1 && sameName[0];
     if (match) choose(match);
     else if (isNew && records.length === 0) add();
-    // The user has moved the focus already.
-    if (pendingChoice === "left") hasChosen.current = false;
+    // The user may be typing elsewhere by now.
+    if (document.activeElement !== input.current) hasChosen.current = false;
   }, [pendingChoice, isWaiting]);
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || !name) return;
-    if (!isWaiting && records.length === 0 && !isNew) return;
+    if (error) search.retry();
+    else if (!isWaiting && records.length === 0 && !isNew) return;
     event.preventDefault();
     setPendingChoice("entered");
   }
@@ -93,12 +96,12 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   if (value) {
     return (
       <div
-        ref={hasChosen.current ? focusNextField : undefined}
+        ref={hasChosen.current ? focusNext : undefined}
         className={classes(FIELD_CLASS, "flex h-8.5 items-center gap-2 max-md:h-11.5")}
       >
-        <PickAvatar name={value.name} square={square} />
+        {value.name && <PickAvatar name={value.name} square={square} />}
         <span className="min-w-0 flex-1 truncate">
-          {value.name}
+          {value.name || <span className="text-muted">Loading…</span>}
           {!value.id && <span className="text-muted"> · new</span>}
         </span>
         <button
@@ -140,8 +143,9 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
         />
       }
     >
-      {isHeld && <HeldNote found={records.length > 0 || isNew} />}
-      {!isHeld && !isNew && records.length === 0 && (
+      {error && <SearchFailure error={error} />}
+      {isHeld && !error && <HeldNote found={records.length > 0 || isNew} />}
+      {!isHeld && !error && !isNew && records.length === 0 && (
         <p className="px-2 py-1.5 text-muted">No matches.</p>
       )}
       {records.map((record) => (

@@ -30,7 +30,7 @@ export interface ComboboxOption {
 interface ComboboxProps<Option> extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   value: string;
   onText: (text: string) => void;
-  /** Called only while the list is open. */
+  /** Called only while the list is open, and for the entry that Enter waits for. */
   find: () => readonly Option[];
   onPick: (option: Option) => void;
   /** Any text is valid, so Enter chooses an entry only if the arrow keys have marked it. */
@@ -70,7 +70,11 @@ export function Combobox<Option extends ComboboxOption>(props: ComboboxProps<Opt
     onPick(option);
     setShown(false);
   }
-  const chooseFirst = useFirstChoice(isWaiting, () => options[0] && pick(options[0]));
+  const chooseFirst = useFirstChoice(isWaiting, () => {
+    // The user may have left the field already, which closes the list.
+    const [first] = find();
+    if (first) pick(first);
+  });
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>) {
     props.onKeyDown?.(event);

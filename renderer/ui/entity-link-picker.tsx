@@ -1,13 +1,12 @@
 /** Links a record to at most one contact, one company and one deal, which the user finds by typing. */
 import { Building2, Handshake, UserRound } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
-import { HeldNote, useHeldForm } from "./held-form.tsx";
+import { HeldNote, SearchFailure, useHeldForm } from "./held-form.tsx";
 import { SearchInput } from "./input.tsx";
 import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
 import { ChipRemoveButton } from "./pill.tsx";
-import { useDebounced } from "./use-debounced.ts";
 import { useFirstChoice } from "./use-first-choice.ts";
-import { useLoad } from "./use-load.ts";
+import { useSearch } from "./use-search.ts";
 
 export interface LinkedEntity {
   kind: "contact" | "company" | "deal";
@@ -37,18 +36,11 @@ export function EntityLinkPicker(props: EntityLinkPickerProps) {
   const [text, setText] = useState("");
   const [open, setOpen] = useState(false);
   const typed = text.trim();
-  const query = useDebounced(typed);
-  const found = useLoad(
-    async () => ({ by: query, entities: query ? await find(query) : [] }),
-    [query],
-    { keep: true },
-  );
+  const search = useSearch(typed, async (text) => (text ? find(text) : []));
+  const { isWaiting, error } = search;
   const isLinked = (entity: LinkedEntity) =>
     value.some(({ kind, id }) => kind === entity.kind && id === entity.id);
-  const entities = found.state === "loaded" ? found.value.entities : [];
-  const results = entities.filter((entity) => !isLinked(entity)).slice(0, 10);
-  const error = found.state !== "loading" && query === typed && found.error;
-  const isWaiting = !error && (found.state !== "loaded" || found.value.by !== typed);
+  const results = search.results.filter((entity) => !isLinked(entity)).slice(0, 10);
   const { input, isHeld } = useHeldForm(typed, () => setOpen(true));
 
   function pick(entity: LinkedEntity) {
@@ -61,7 +53,9 @@ export function EntityLinkPicker(props: EntityLinkPickerProps) {
   const chooseFirst = useFirstChoice(isWaiting, () => results[0] && pick(results[0]));
   function onKeyDown(event: KeyboardEvent) {
     // Without a result, Enter submits the form, which then shows what is wrong.
-    if (event.key !== "Enter" || !typed || (!isWaiting && results.length === 0)) return;
+    if (event.key !== "Enter" || !typed) return;
+    if (error) search.retry();
+    else if (!isWaiting && results.length === 0) return;
     event.preventDefault();
     chooseFirst(true);
   }
@@ -90,11 +84,7 @@ export function EntityLinkPicker(props: EntityLinkPickerProps) {
         }
       >
         {isHeld && !error && <HeldNote found={results.length > 0} />}
-        {error && (
-          <p role="alert" className="px-2 py-1.5 text-danger">
-            {error}
-          </p>
-        )}
+        {error && <SearchFailure error={error} />}
         {!isHeld && !error && results.length === 0 && (
           <p className="px-2 py-1.5 text-muted">Nothing matches “{typed}”.</p>
         )}

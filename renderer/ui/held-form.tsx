@@ -41,6 +41,13 @@ export function useHeldForm(unchosen: string, onHeld: () => void) {
   return { input, isHeld };
 }
 
+/** Shown in place of the entries. */
+export const SearchFailure = ({ error }: { error: string }) => (
+  <p role="alert" className="px-2 py-1.5 text-danger">
+    {error} Press Enter to search again.
+  </p>
+);
+
 /** `found`: the list has entries to choose from. */
 export const HeldNote = ({ found }: { found: boolean }) => (
   <p role="alert" className="px-2 py-1.5 text-danger">

@@ -1,13 +1,12 @@
 import { Search, X } from "lucide-react";
-import { useState } from "react";
+import { type ComponentProps, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { changedNote } from "../../records/form/changed-meanwhile.ts";
 import { findContacts } from "../../records/picks.ts";
 import { Combobox, type ComboboxOption } from "../../ui/combobox.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { namedFirst } from "../../ui/search.ts";
-import { useDebounced } from "../../ui/use-debounced.ts";
-import { useLoad } from "../../ui/use-load.ts";
+import { useSearch } from "../../ui/use-search.ts";
 import type { EditorState } from "./use-editor.ts";
 import type { BilledRecord } from "./values.ts";
 
@@ -20,14 +19,7 @@ export function CustomerField({ editor }: { editor: EditorState }) {
   const { customer } = values;
   const [typed, setTyped] = useState("");
   const query = customer ? "" : typed.trim();
-  const debouncedQuery = useDebounced(query);
-  const found = useLoad(
-    async () => ({ by: debouncedQuery, customers: await findCustomers(debouncedQuery) }),
-    [debouncedQuery],
-    { keep: true },
-  );
-  const isWaiting =
-    found.state === "loading" || (found.state === "loaded" && found.value.by !== query);
+  const { results, isWaiting, error, retry } = useSearch(query, findCustomers);
 
   function choose(record: BilledRecord | null) {
     void chooseCustomer(record);
@@ -50,14 +42,18 @@ export function CustomerField({ editor }: { editor: EditorState }) {
             if (customer) void chooseCustomer(null);
             setTyped(text);
           }}
-          find={() => (found.state === "loaded" ? found.value.customers : [])}
-          isWaiting={isWaiting}
+          find={() => results}
+          // After a failed search, Enter searches again, and waits for the answer.
+          isWaiting={isWaiting || error !== ""}
+          onKeyDown={({ key }) => key === "Enter" && error && retry()}
           none={
             isWaiting
               ? "Searching…"
-              : debouncedQuery
-                ? "No matches."
-                : "No contacts or companies yet — add one first."
+              : error
+                ? `${error} Press Enter to search again.`
+                : query
+                  ? "No matches."
+                  : "No contacts or companies yet — add one first."
           }
           onPick={({ record }) => choose(record)}
           onClear={customer ? () => choose(null) : undefined}
@@ -78,10 +74,10 @@ export function CustomerField({ editor }: { editor: EditorState }) {
   );
 }
 
-interface CustomerInputProps {
+interface CustomerInputProps extends Pick<ComponentProps<"input">, "onKeyDown"> {
   text: string;
   onText: (text: string) => void;
-  find: () => CustomerOption[];
+  find: () => readonly CustomerOption[];
   isWaiting: boolean;
   none: string;
   onPick: (option: CustomerOption) => void;

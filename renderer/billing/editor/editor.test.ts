@@ -141,7 +141,13 @@ test.each([
     { currency: "USD", terms: 30 },
   ],
 ])("%j changes with the next customer", (now, former, next, change) => {
-  expect(changedDefaults(now, former, next, { currency: "CAD", terms: 14 })).toEqual(change);
+  expect(changedDefaults([now, now], former, next, { currency: "CAD", terms: 14 })).toEqual(change);
+});
+
+test("a billing profile that arrives late doesn't replace what was typed since the choice", () => {
+  const chosen = { currency: "CAD", terms: 14 };
+  const now = { ...chosen, currency: "USD" };
+  expect(changedDefaults([chosen, now], null, profile("EUR", 7), chosen)).toEqual({ terms: 7 });
 });
 
 test("lines that aren't sent don't count, and exempt customers pay no tax", () => {

@@ -82,19 +82,21 @@ export const defaultsOf = ({ currency, payment_terms_days }: BillingProfile): Bi
 
 /**
  * Returns what changes when the user chooses another customer. Values from the former customer's profile are replaced,
- * typed values stay.
+ * typed values stay. The profile arrives late, so values that the user has changed since the choice stay, too.
  */
 export function changedDefaults(
-  now: BillingDefaults,
+  [chosen, now]: [atChoice: BillingDefaults, now: BillingDefaults],
   former: BillingProfile | null,
   next: BillingProfile | null,
   defaults: BillingDefaults,
 ): Partial<BillingDefaults> {
-  if (next) return defaultsOf(next);
-  const formerDefaults = former && defaultsOf(former);
+  const old = former && defaultsOf(former);
+  const { currency, terms } = next ? defaultsOf(next) : defaults;
+  const isReplaced = (name: keyof BillingDefaults) =>
+    now[name] === chosen[name] && (next !== null || now[name] === old?.[name]);
   return {
-    ...(now.currency === formerDefaults?.currency && { currency: defaults.currency }),
-    ...(now.terms === formerDefaults?.terms && { terms: defaults.terms }),
+    ...(isReplaced("currency") && { currency }),
+    ...(isReplaced("terms") && { terms }),
   };
 }
 

@@ -41,7 +41,8 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   const [hasTriedSaving, setTried] = useState(false);
   const { theirs, joinTheirs, takeTheirs } = useTheirs(form);
   const profile = useProfile(customer, (former, next) => {
-    if (!draft) edit((now) => changedDefaults(now, former, next, setup.defaults));
+    // `values` are those at the time of the choice.
+    if (!draft) edit((now) => changedDefaults([values, now], former, next, setup.defaults));
   });
   const isExempt = profile?.tax_exempt ?? false;
 

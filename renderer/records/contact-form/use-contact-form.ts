@@ -56,7 +56,9 @@ export function useContactForm(options: ContactFormOptions) {
     form,
     async () => {
       if (!initialCompanyId) return {};
-      const company = await apiClient.companies.get(initialCompanyId);
+      const company = await apiClient.companies
+        .get(initialCompanyId)
+        .catch(() => ({ id: initialCompanyId, name: "Linked company" }));
       return { company: company && { id: company.id, name: company.name } };
     },
     (late) => late,

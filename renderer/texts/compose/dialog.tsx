@@ -126,15 +126,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
         )}
         <CarrierStrip compact />
         <Row label="To">
-          <Recipient
-            id={text.to}
-            load={text.load}
-            onChange={(id) => {
-              text.choose(id);
-              // Wait until the contact's name has replaced the search field.
-              if (id) setTimeout(() => area.current?.focus());
-            }}
-          />
+          <Recipient id={text.to} load={text.load} onChange={text.choose} nextField={area} />
         </Row>
         <Row label="When">
           <DateTimeField

@@ -1,4 +1,4 @@
-import { toast } from "sonner";
+import type { RefObject } from "react";
 import type { Contact } from "../../../domain/api/contacts.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
@@ -12,13 +12,11 @@ interface RecipientProps {
   id: string | null;
   load: Load<Contact | null>;
   onChange: (id: string | null) => void;
+  nextField: RefObject<HTMLElement | null>;
 }
 
 async function findContacts(text: string): Promise<PickedRecord[]> {
-  const contacts = await apiClient.contacts.pick(text).catch(() => {
-    toast.error("Couldn't search contacts — try again.");
-    return [];
-  });
+  const contacts = await apiClient.contacts.pick(text);
   return contacts.map((contact) => ({
     id: contact.id,
     name: contactFullName(contact),
@@ -26,7 +24,7 @@ async function findContacts(text: string): Promise<PickedRecord[]> {
   }));
 }
 
-export function Recipient({ id, load, onChange }: RecipientProps) {
+export function Recipient({ id, load, onChange, nextField }: RecipientProps) {
   const contact = load.state === "loaded" ? load.value : null;
   return (
     <>
@@ -36,6 +34,7 @@ export function Recipient({ id, load, onChange }: RecipientProps) {
         value={id ? { id, name: contact ? contactFullName(contact) : "…" } : null}
         onChange={(picked) => onChange(picked?.id ?? null)}
         find={findContacts}
+        nextField={nextField}
       />
       {contact && <RecipientNumber contact={contact} />}
       {load.state === "failed" && (
