@@ -13,7 +13,7 @@ export const CONTACT_FIELDS = {
   first_name: {
     title: "First name",
     type: "line",
-    headers: "first name, firstname, first, given name",
+    headers: "first name, firstname, first, given name, forename",
     printed: false,
     merge: "own",
   },

@@ -3,7 +3,7 @@ import { foldText } from "../text.ts";
 
 /** A column that continues the street with "Suite 4". These headers are as `foldText` returns them. */
 export const STREET_LINES =
-  "apt, apt #, apartment, apt/suite, apt./suite, apt/unit, apartment suite, suite, suite #, suite/apt, suite/unit, unit, unit #, unit number, extended address, address 1 extended address, adresszusatz, complement dadresse, complement adresse, appartement, interno, toevoeging, complemento, bairro, colonia, numero interior, no. interior, num. int";
+  "apt, apt #, apartment, apt/suite, apt./suite, apt/unit, apartment suite, suite, suite #, suite/apt, suite/unit, unit, unit #, unit number, extended address, address 1 extended address, adresszusatz, complement dadresse, complement adresse, appartement, interno, toevoeging, suburb, complemento, bairro, colonia, numero interior, no. interior, num. int";
 /** A column with the house number alone. */
 export const HOUSE_NUMBERS =
   "house number, house no, street number, hausnummer, hausnr, haus nr, huisnummer, huisnr, numero civico, numero exterior, no. exterior, num. ext, nr domu, numer domu, hazszam, cislo popisne, kucni broj, hisna stevilka";
@@ -27,7 +27,7 @@ const HOUSE_NUMBER = "house_number";
 export const SECOND_ADDRESS = "second_address";
 
 /** The end of headers such as "Address2", "Business Street 2", "Address (Line 2)" and "City 2". */
-export const FURTHER_NUMBER = /[ (:,]*(line|ligne|zeile|linea|regel)? ?[2-4]\)?$/;
+export const FURTHER_NUMBER = /[ (:,]*(line|ligne|zeile|linea|regel)? ?[2-9]\)?$/;
 
 type Columns = (string | null)[];
 

@@ -80,8 +80,8 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
     if (!column || !text || column === SECOND_ADDRESS || others.columns.has(position)) return;
     const [key = "", header] = column.split(BEFORE_HEADER);
     if (header !== undefined) addOptOuts(text, header);
-    // Newsletter services write this into a column that may look like the contact's status.
-    if (key === "status" && saysUnsubscribed(text)) addOptOuts("email");
+    // Newsletter services write this under "Status" or "State".
+    if (/^(status|addr_province)$/.test(key) && saysUnsubscribed(text)) addOptOuts("email");
     if (key === "name" || key === LAST_NAME_FIRST) {
       const split = key === "name" ? splitFullName : splitLastNameFirst;
       for (const [part, found] of Object.entries(split(text))) record.set(part, found);

@@ -61,7 +61,7 @@ const UNSUBSCRIBED =
 
 /** Columns that say that somebody has refused newsletters, or when. "Opted out" alone may mean texts, too. */
 const isRefusal = (header: string): boolean =>
-  /\b(unsub(scribed?)?|opt(ed)? out|deactivated|(do not|dont|no) (send|e ?mails?|newsletters?|marketing|mailings?))\b/.test(
+  /\b(unsub(scribed?)?|opt(ed)? out|deactivated|(do not|dont|no) (market|send|e ?mails?|newsletters?|marketing|mailings?))\b/.test(
     header,
   ) &&
   !/^opt(ed)? out$|\b(sms|texts?|calls?|phone|fax|post|reason|source|method|campaign|title|link|url|ids?|ip|by|count|rate|other)\b/.test(
@@ -77,14 +77,14 @@ const MAIL_OR_PRIVACY = wordSet(
   "email emails mail mails courriel courriels correo gdpr dsgvo rgpd offres angebote ofertas offerte",
 );
 const AGREEMENT = wordSet(
-  `accept accepts accepted agree agrees agreed allow allowed consent permission status subscribe subscriber
+  `accept accepts accepted can may ok agree agrees agreed allow allowed consent permission status subscribe subscriber
   subscription einwilligung erlaubnis erlaubt zustimmung akzeptiert abonniert accepte consentement abonne abonnee
   inscrit inscrite inscription acepta suscrito consentimiento accetta iscritto consenso aceita inscrito consentimento
   accepteert toestemming samtycke samtykke zgoda souhlas offers promotional promotions`,
 );
 const OTHER = wordSet(
-  `a al alla au aux by can contact customer de del des e el electronico en for from get gets has i in is la le les list
-  may of ok our par per por receive receives send signup sms text texts the to via want wants yes no y n ja nein nee nei nej oui non si preference preferences
+  `a al alla au aux by contact customer de del des e el electronico en for from get gets has i in is la le les list
+  of our par per por receive receives send signup sms text texts the to via want wants yes no y n ja nein nee nei nej oui non si preference preferences
   abo aktiv angemeldet anmeldung bestellt empfanger erhalt erhalten erwunscht fur gewunscht na ontvangen receber recevoir recibe
   recibir recoit ricevere wil`,
 );
@@ -94,7 +94,10 @@ const KNOWN = NEWSLETTER.union(MAIL_OR_PRIVACY).union(AGREEMENT).union(OTHER);
 function isConsent(header: string): boolean {
   const words = new Set(
     header
-      .replace(/\bopt(ed)? ?in\b|\bsubscri(ption|ber) status\b|\bmailing list\b/, "subscribed")
+      .replace(
+        /\bopt(ed)? ?in\b|\bsubscri(ption|ber) status\b|\bis subscriber\b|\bmailing list\b/,
+        "subscribed",
+      )
       .match(/[\p{L}\p{M}\d]+/gu),
   );
   const has = (some: Set<string>) => !words.isDisjointFrom(some);

@@ -12,15 +12,17 @@ export const isFurtherPhone = (header: string): boolean => /\b([3-9]|other)\b/i.
 const wordSet = (text: string) => new Set(foldText(text).trim().split(/\s+/));
 
 const PHONE = wordSet(
-  `phone telephone tel mobile cell cellphone whatsapp telefon telefonnummer mobil mobilnummer mobiltelefon handy handynummer
+  `phone telephone tel mobile cell cellphone mob whatsapp telefon telefonnummer mobilfunk mobil mobilnummer mobiltelefon handy handynummer
   telefono movil celular cellulare telefone telemovel telefoon telefoonnummer portable`,
 );
-const OTHER = wordSet(
-  `alternate alternative business client contact customer day daytime direct evening home main no nr number nummer numero office
-  other personal primary private secondary the work
-  arbeit dienstlich firma geschaftlich haupttelefon privat weiteres de del trabajo casa otro altro bureau autre andere comercial residencial
-  2 3 4 5`,
+const FIRST = wordSet(
+  "client contact customer guest day daytime direct main haupttelefon no number numbers nummer numero personal primary the de del 1",
 );
+const SECOND = wordSet(
+  `alt alternate alternative business evening home office other private secondary work arbeit dienstlich firma geschaftlich privat
+  weiteres trabajo casa otro altro bureau autre andere comercial residencial 2 3 4 5`,
+);
+const KNOWN = PHONE.union(FIRST).union(SECOND);
 
 /** Expects a header as `foldText` returns it. */
 export const isMobile = (header: string): boolean =>
@@ -29,6 +31,6 @@ export const isMobile = (header: string): boolean =>
 /** All words have to be known, so "Mobile Phone Number" counts, but neither "Phone type" nor "Mobile app" does. */
 export function phoneTarget(header: string): "Phone" | "Phone 2" | undefined {
   const words = wordSet(header.replace(/[()/:,.]/g, " "));
-  if (!words.isSubsetOf(PHONE.union(OTHER)) || words.isDisjointFrom(PHONE)) return undefined;
-  return isMobile(header) ? "Phone" : "Phone 2";
+  if (!words.isSubsetOf(KNOWN) || words.isDisjointFrom(PHONE)) return undefined;
+  return isMobile(header) || words.isDisjointFrom(SECOND) ? "Phone" : "Phone 2";
 }

@@ -36,7 +36,7 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     title: "Name",
     key: "name",
     headers:
-      "name, full name, fullname, customer, customer name, client, client name, contact, contact name",
+      "name, full name, fullname, customer, customer name, client, client name, contact, contact name, contact person",
   },
   {
     after: "Phone 2",
@@ -49,21 +49,21 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     after: "Position",
     title: "Address",
     key: "addr_street",
-    headers: `address, street, street address, street address 1, street address line 1, address 1, address1, address line 1, address 1 street, street name, ${STREET_LINES}, ${HOUSE_NUMBERS}`,
+    headers: `address, street, street address, street address 1, street address line 1, address 1, address1, address line 1, address 1 street, street 1, street name, addr, addr 1, ${STREET_LINES}, ${HOUSE_NUMBERS}`,
   },
   {
     after: "City",
     title: "Province",
     key: "addr_province",
     headers:
-      "province, state, state/province, state/region, province code, region, address 1 region",
+      "province, state, county, state/province, province/state, state/region, province code, region, address 1 region",
   },
   {
     after: "Province",
     title: "Postal code",
     key: "addr_postal",
     headers:
-      "postal code, postal, zip, zip code, zipcode, zip/postal code, postcode, post code, address 1 postal code",
+      "postal code, postal, zip, zip code, zipcode, zip/postal code, postal/zip code, p/code, postcode, post code, address 1 postal code",
   },
   {
     after: "Postal code",

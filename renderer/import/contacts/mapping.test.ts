@@ -25,6 +25,15 @@ test.each([
     "Straße geschäftlich, Ort privat, Telefon geschäftlich, Telefon privat, Mobiltelefon, Fax privat",
     "Address, City, Phone 2, Phone 2, Phone, Skip column",
   ],
+  ["Firma, Ansprechpartner, E-Mail 2, E-Mail", "Company, Name, Notes, Email"],
+  [
+    "Guest First Name, Guest Last Name, Mobile Phone Number, Main Phone, Phone type",
+    "First name, Last name, Phone, Phone 2, Skip column",
+  ],
+  [
+    "Full Name, Street 1, Street 2, Ship City, Ship Zipcode",
+    "Name, Address, Address, City, Postal code",
+  ],
   ["Rue (bureau), Pays/Région (domicile), Tél. mobile", "Address, Country, Phone"],
   [
     "Home Address, Work ZipCode, Mailing City, Work Email, Billing Company",

@@ -28,8 +28,9 @@ export function guessMapping(
     // A column called "SMS" has numbers in some newsletter services, and yes or no in other programs.
     const isNumber = /^\s*sms\s*$/i.test(header) && cells.length > 0 && cells.every(isDialable);
     if (isNumber) return "Phone";
-    // In lists of newsletter services, "Status" says who has unsubscribed.
-    return target === "Status" && cells.some(isSubscription) ? "Opted out" : target;
+    // In lists of newsletter services, "Status" or "State" says who has unsubscribed.
+    const mayBeStatus = target === "Status" || target === "Province";
+    return mayBeStatus && cells.some(isSubscription) ? "Opted out" : target;
   });
   for (const [target, fits] of Object.entries({ Email: isEmail, Phone: isPhone })) {
     const column = samples.findIndex(
@@ -43,12 +44,23 @@ export function guessMapping(
 /** Corrects guesses that depend on the other columns. */
 function correctInContext(mapping: string[], headers: readonly string[]): string[] {
   const change = (column: number, target: string) => mapping.splice(column, 1, target);
-  // In lists of orders, customers have only a "Billing Name".
-  if (!mapping.includes("Name") && !mapping.includes("First name")) {
+  /** Guesses skipped columns by the rest of their header, such as "Billing Name" or "Ship City". */
+  const guessBehind = (prefix: RegExp, allowed: RegExp) => {
     for (const [column, header] of headers.entries()) {
-      const target = /^billing\b/i.test(header) && guessImportTarget(header.slice(8));
-      if (target && / ?name$/i.test(target)) change(column, target);
+      const target = prefix.test(header) && guessImportTarget(header.replace(prefix, ""));
+      if (target && allowed.test(target) && mapping[column] === SKIP_COLUMN) change(column, target);
     }
+  };
+  if (!mapping.includes("Name") && !mapping.includes("First name"))
+    guessBehind(/^(billing|buyer|client|contact|customer|guest|member|patient)[ _-]+/i, /name$/i);
+  if (!mapping.includes("City")) {
+    guessBehind(
+      /^(ship|shipping|delivery)[ _-]+/i,
+      /^(Address|City|Province|Postal code|Country)$/,
+    );
+    // In Australia, the suburb is what others call the city.
+    const suburb = headers.findIndex((header) => /^\s*suburb\s*$/i.test(header));
+    if (suburb >= 0 && !mapping.includes("City")) change(suburb, "City");
   }
   const name = mapping.indexOf("Name");
   const [missing, ...others] = ["First name", "Last name"].filter(
@@ -57,7 +69,7 @@ function correctInContext(mapping: string[], headers: readonly string[]): string
   if (name >= 0 && missing && others.length === 0) change(name, missing);
 
   // If another column holds the job title, "Title" means "Mr." or "Dr.".
-  const title = headers.findIndex((header) => /^\s*title\s*$/i.test(header));
+  const title = headers.findIndex((header) => /^\s*tit(le|el)\s*$/i.test(header));
   const hasTwo = mapping.indexOf("Position") !== mapping.lastIndexOf("Position");
   if (hasTwo && title >= 0) change(title, SKIP_COLUMN);
 

@@ -82,7 +82,7 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
       key: "contact",
       label: "Contact name",
       headers:
-        "contact, contact·name, contact·person, person, client, client·name, customer, customer·name, kunde, kundenname, nom·du·client, nom·client, cliente, nombre·del·cliente, nome·cliente, nome·do·cliente, klant, klantnaam",
+        "contact, contact·name, contact·person, person, client, client·name, customer, customer·name, kunde, kundenname, ansprechpartner, nom·du·client, nom·client, cliente, nombre·del·cliente, nome·cliente, nome·do·cliente, klant, klantnaam",
     },
     {
       key: "company",
