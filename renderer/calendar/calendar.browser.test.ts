@@ -291,6 +291,7 @@ test("an entry that begins at a time also ends at one, even on a later day or at
     ["Mar 11 12am", "Mar 11, 2027 · 12:00 AM", "2027-03-11T00:00"],
     ["Mar 10 5pm", "Mar 10, 2027 · 5:00 PM", "2027-03-10T17:00"],
     ["2 am", "Mar 11, 2027 · 2:00 AM", "2027-03-11T02:00"],
+    ["6 pm", "Mar 10, 2027 · 6:00 PM", "2027-03-10T18:00"],
   ] as const) {
     await chip("Course").first().click();
     await ends.fill(typed);

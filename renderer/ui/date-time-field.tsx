@@ -11,6 +11,7 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
+import { DAY_MS } from "../../domain/durations.ts";
 import { classes } from "./classes.ts";
 import { atTime, DateTimePickerPanel, focusCalendar, timeOf } from "./date-time-picker.tsx";
 import { isWholeDay } from "./dates.ts";
@@ -98,7 +99,7 @@ interface PickerFieldProps extends FieldProps {
 
 function PickerField(props: PickerFieldProps) {
   const { value, onChange, onUnclear, required, dateOnly, needsTime, ...others } = props;
-  const { min, max, start = min, className, ...input } = others;
+  const { min, max, start, className, ...input } = others;
   const [open, setOpen] = useState(false);
   /** Null while nothing is being typed. */
   const [typed, setTyped] = useState<string | null>(null);
@@ -110,7 +111,8 @@ function PickerField(props: PickerFieldProps) {
   // If only a day was typed, keep the former time.
   const defaultTime = needsTime ? (value ? timeOf(value) : "09:00") : null;
   const time = dateOnly ? null : (parsed?.time ?? defaultTime);
-  const parsedDay = parsed && (parsed.day ?? (time ? dayForTime(time, value, start) : null));
+  const parsedDay =
+    parsed && (parsed.day ?? (time ? dayForTime(time, value, { start, min }) : null));
   const parsedValue = parsedDay && atTime(parsedDay, time);
   const isAllowed =
     parsedValue &&
@@ -308,8 +310,17 @@ const dayOf = (key: string | undefined): Date | null => {
   return day && !Number.isNaN(day.getTime()) ? day : null;
 };
 
-/** Returns the field's own day for a time that was typed alone, or the next one if that is before the start. */
-function dayForTime(time: string, value: Date | null, start: Date | null | undefined): Date {
-  const day = startOfDay(value ?? start ?? new Date());
-  return start && atTime(day, time) < start ? addDays(day, 1) : day;
+/**
+ * Returns the day for a time that was typed alone: the field's own day, or the next one if that is too early. An end
+ * within 24 hours is the next such time after the start, so that "5 pm" also corrects a mistaken "2 am".
+ */
+function dayForTime(
+  time: string,
+  value: Date | null,
+  { start, min }: Pick<PickerFieldProps, "start" | "min">,
+): Date {
+  const isWithinDay = value && start && value.getTime() - start.getTime() < DAY_MS;
+  const day = startOfDay((isWithinDay ? start : value) ?? start ?? new Date());
+  const earliest = start ?? min;
+  return earliest && atTime(day, time) < earliest ? addDays(day, 1) : day;
 }
