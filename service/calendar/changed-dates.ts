@@ -1,8 +1,9 @@
 /** Says in emails and texts what has changed about the dates of a series. */
 import type { Account } from "../core/store/account.ts";
 import { locationForGuest } from "./places.ts";
+import { toldRule } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
-import { keptAlone, type MovedDate, nextDate } from "./series-dates.ts";
+import { datesBesideRule, type MovedDate, nextDate } from "./series-dates.ts";
 import { describeStart, describeTimes } from "./times.ts";
 
 export const HAS_NEW_LOCATION = "has a new place.";
@@ -10,15 +11,14 @@ export const HAS_MOVED = "has moved. The new time is:";
 /** The message names so many dates if the later ones have changed alike. */
 export const MAX_DATES = 3;
 
-/** Names appointments that have left the series, because the customer may think that they end with the others. */
+/** Names appointments that the customer may otherwise think to be cancelled or moved with the others. */
 export const keptLines = (
   account: Account,
   booking: Booking,
   what: string,
   from: string,
-  to?: string,
 ): string[] =>
-  keptAlone(account, booking, from, to).map(
+  datesBesideRule(account, booking, from).map(
     (start) => `${what} on ${describeStart(account, booking, start)} takes place.`,
   );
 
@@ -35,7 +35,8 @@ export function changeLines(
   const last = later.at(-1);
   const areAlike = third && last && later.every((date) => isAlike(third, date));
   // If other dates come in between, the customer couldn't tell which ones are meant.
-  const isSummed = areAlike && (third.to || !nextDate(account, booking, third.from));
+  const isSummed =
+    areAlike && later.length > 1 && (third.to || !nextDate(account, booking, third.from));
   const lines = (isSummed ? moved.slice(0, MAX_DATES) : moved).flatMap(({ from, to, place }) => {
     if (!to) return [lineOn(from, "is cancelled.")];
     const where = place ? [`Where: ${locationForGuest(place)}`] : [];
@@ -45,8 +46,12 @@ export function changeLines(
   if (!isSummed) return lines;
   return [
     ...lines,
-    `So it is with ${later.length} later ${later.length === 1 ? "date" : "dates"}.`,
-    ...(third.to ? [] : keptLines(account, booking, what, third.from, last.from)),
+    ...(third.to
+      ? [`So it is with ${later.length} later dates.`]
+      : [
+          `So it is with all later dates${toldRule(booking, third.from)}.`,
+          ...keptLines(account, booking, what, third.from),
+        ]),
   ];
 }
 

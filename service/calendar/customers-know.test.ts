@@ -11,6 +11,10 @@ const iso = (time: Temporal.ZonedDateTime) => new Date(time.epochMilliseconds).t
 /** A customer who writes down what each email says, and who knows nothing else. */
 function customer() {
   const dates = new Set<string>();
+  /** The former times of dates that have moved, because these say which series a date belongs to. */
+  const movedFrom = new Map<string, string>();
+  const follows = (date: string, rule: string) =>
+    [date, movedFrom.get(date) ?? date].some((time) => isOn(time, rule));
   const forget = (isOver: (date: string) => boolean) => {
     for (const date of [...dates].filter(isOver)) dates.delete(date);
   };
@@ -32,14 +36,15 @@ function customer() {
         else dates.add(iso(next));
       } else if (/ is cancelled\.$/.test(line) && on) {
         dates.delete(iso(on));
-        const [, more] = /^So it is with (\d+) later/.exec(lines[i + 1] ?? "") ?? [];
+        const [, count, rule] =
+          /^So it is with (\d+|all) later dates(?: \((.*)\))?\.$/.exec(lines[i + 1] ?? "") ?? [];
         const kept = lines.filter((other) => / takes place\.$/.test(other)).map(isoIn);
-        const later = [...dates].filter((date) => date > iso(on) && !kept.includes(date)).sort();
-        const cancelled = later.slice(0, Number(more ?? 0));
-        forget((date) => cancelled.includes(date));
+        const isLater = (date: string) => date > iso(on) && !(rule && !follows(date, rule));
+        if (count) forget((date) => isLater(date) && !kept.includes(date));
       } else if (/ has moved\./.test(line) && on && next) {
         dates.delete(iso(on));
         dates.add(iso(next));
+        movedFrom.set(iso(next), movedFrom.get(iso(on)) ?? iso(on));
       } else if (/ takes place\.$/.test(line) && on) {
         dates.add(iso(on));
       } else if (line.startsWith("From ")) {
@@ -48,11 +53,13 @@ function customer() {
           [];
         const first = timeIn(`${day}, 2027 at ${clock}`) as Temporal.ZonedDateTime;
         // Other appointments of this customer stay.
-        const [, former = ""] = /^This replaces (.*)\.$/.exec(lines[i + 1] ?? "") ?? [];
+        const after = lines.slice(i + 1).find((other) => !other.startsWith("From ")) ?? "";
+        const isNext = !lines[i - 1]?.startsWith("From ");
+        const [, former = ""] = (isNext && /^This replaces (.*)\.$/.exec(after)) || [];
         const [rule = "", end] = former.split(" until ");
         const isReplaced = (date: string) =>
           date >= iso(first) &&
-          isOn(date, rule) &&
+          follows(date, rule) &&
           !(end && iso(timeIn(`${end} at 11:59 PM`) ?? first) < date);
         forget(isReplaced);
         repeat(first, often, until && dayIn(until));
@@ -199,6 +206,11 @@ test.each(Array.from({ length: 12 }, (_, i) => i + 1))(
         readMails,
         other: pick([null, ...[ana, ben].filter((contact) => !hasSeries(contact))]),
       });
+      // The owner may change more before the customers are told.
+      if (pick([false, false, true]) && n < 7) {
+        await service.service.tick();
+        continue;
+      }
       await readMails();
       const now = maya.account.now().toISOString();
       const shown = await calendar();

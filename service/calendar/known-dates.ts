@@ -1,7 +1,6 @@
 /** What guests know of their meetings: the dates and locations that they were last told. */
 import { insert, type Tx, update } from "../core/store/account.ts";
 import type { Value } from "../core/store/sqlite.ts";
-import { presentRepeat } from "./repeat-rule.ts";
 
 /** Each is JSON, or null. */
 export interface KnownDates {
@@ -82,12 +81,11 @@ export function passOnGuests(tx: Tx, root: string, id: string, dates: LeavingDat
       task_id: id,
       ...("from" in dates
         ? { told_dates: JSON.stringify(Object.fromEntries(leaving)) }
-        : knownAlone(guest, leaving[0]?.[1] ?? startBeyond(known, dates))),
+        : knownAlone(guest, leaving[0]?.[1] ?? startBeyond(guest, dates))),
     });
     const staying = known.filter((date) => !leaves(date));
     update(tx, "bookings", bookingId, {
       told_dates: guest.told_dates && JSON.stringify(Object.fromEntries(staying)),
-      told_repeat: guest.told_repeat && presentRepeat(tx, root),
     });
   }
 }
@@ -98,8 +96,12 @@ const knownAlone = ({ told }: { told: string | null }, start: string | null) => 
   told_repeat: null,
 });
 
-/** Guests know a date that is further away than all in the list, because they know how often the series repeats. */
-const startBeyond = (
-  known: [string, string][],
-  { day, start }: { day: string | null; start: string },
-) => (day && known.every(([, other]) => other < start) ? start : null);
+/**
+ * Guests know a date that is further away than all in the list, because they know how often the series repeats, and until
+ * when.
+ */
+function startBeyond(guest: KnownDates, { day, start }: { day: string | null; start: string }) {
+  const { until }: { until?: string | null } = JSON.parse(guest.told_repeat ?? "{}");
+  const isBeyond = toldDates(guest).every(([, other]) => other < start);
+  return day && isBeyond && !(until && until < day) ? start : null;
+}

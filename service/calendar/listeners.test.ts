@@ -118,8 +118,9 @@ test("a guest hears of a cancellation before the meeting begins, and before the 
   expect(cancelled()).toHaveLength(2);
 });
 
-test("an email about a deletion waits only as long as the deletion can be undone", async () => {
-  const { maya, book, news, meetings, service } = await shopWithMails();
+test("an email about a cancellation waits only as long as a deletion can be undone", async () => {
+  const found = await shopWithMails();
+  const { maya, book, news, meetings, service } = found;
   await book("2027-03-04T15:00:00.000Z");
   await news();
   const [visit] = meetings();
@@ -134,6 +135,14 @@ test("an email about a deletion waits only as long as the deletion can be undone
   expect(await newsAfter(300)).toEqual([]);
   await maya.call("DELETE", `/tasks/${visit?.id}`);
   expect(await newsAfter(9)).toEqual(["Cancelled: Site visit"]);
+
+  const { body } = await addEvent(maya, {
+    ...{ title: "Talk", kind: "meeting", contact_id: await contact(found, "Ana") },
+    ...{ due_at: "2027-03-02T15:00:00.000Z", recurrence: "weekly", reminder_sms_hours: [24] },
+  });
+  await news();
+  await maya.call("PATCH", `/tasks/${body.task.id}`, { recurrence_end_date: "2027-03-15" });
+  expect(await newsAfter(9)).toEqual(["Cancelled: Talk"]);
 });
 
 test.each([
@@ -216,7 +225,7 @@ test("the guest of a series hears when a date is moved or deleted, and of nothin
 
   await maya.call("DELETE", `${path}?scope=series`);
   expect(await news()).toEqual(["Cancelled: Long talk"]);
-  expect(last()).toMatch(/So it is with \d+ later dates/);
+  expect(last()).toContain("So it is with all later dates (every day at 10:00 AM).");
 });
 
 test("each date of a series has its own location, and its guest hears once when that changes", async () => {

@@ -6,6 +6,7 @@ import type { Db } from "../core/store/sqlite.ts";
 import { invitationFor, isSamePerson } from "./guests.ts";
 import { planMessages, planReminders } from "./message-jobs.ts";
 import { type News, newsFor } from "./news.ts";
+import { presentRepeat } from "./repeat-rule.ts";
 import { type Booking, bookingsOf } from "./rows.ts";
 
 /** The owner may still be moving the meeting. */
@@ -68,20 +69,24 @@ const meetingsNotAnnounced = (
 
 export const onMeetingChanged: Listener = listen(
   ["task.updated", "task.deleted"],
-  (tx, { name, entity_id }) => {
+  (tx, { entity_id }) => {
     for (const booking of bookingsAt(tx, entity_id)) {
       const news = newsFor(tx, booking, tx.now);
-      // Dates are also deleted when a series gets other dates, and the owner may still be choosing these.
-      const isCancellation = name === "task.deleted" && (!booking.start_at || hasCancelled(news));
-      if (news) planMessages(tx, booking.id, isCancellation ? UNDO_SHOWN_MS : WAIT_MS);
-      else planReminders(tx, booking);
+      if (news) planMessages(tx, booking.id, isCancelled(booking, news) ? UNDO_SHOWN_MS : WAIT_MS);
+      else {
+        // The guest knows all dates, also if others have left the series.
+        const told_repeat = booking.told_repeat && presentRepeat(tx, booking.task_id);
+        if (told_repeat) update(tx, "bookings", booking.id, { told_repeat });
+        planReminders(tx, booking);
+      }
     }
   },
   { wants: ({ entity_id }, db) => bookingsAt(db, entity_id).length > 0 },
 );
 
-const hasCancelled = (news: News | undefined): boolean =>
-  news?.kind === "dates" && news.moved.some(({ to }) => !to);
+/** An owner who gives a meeting to another contact, or chooses new dates, may still correct that. */
+const isCancelled = ({ start_at, is_with_another }: Booking, news: News): boolean =>
+  !is_with_another && (!start_at || (news.kind === "dates" && news.moved.some(({ to }) => !to)));
 
 /** For one date of a series, these are the bookings of the series. */
 function bookingsAt(db: Db, taskId: string): Booking[] {

@@ -126,7 +126,7 @@ const lastKnownStart = ({ start_at, told, due_at }: Booking): string =>
 /** Returns the time after which nobody needs the news: the first changed date. */
 function lastUse(news: News, { due_at }: Booking): string {
   const [first] = news.kind === "dates" ? news.moved : [];
-  if (!first) return news.kind === "repeat" ? news.part.first : due_at;
+  if (!first) return news.kind === "repeat" ? news.parts[0].first : due_at;
   return first.to && first.to > first.from ? first.to : first.from;
 }
 

@@ -103,16 +103,16 @@ function repeatMessage(
   service: Service,
   account: Account,
   booking: Booking,
-  { part, former, moved }: News & { kind: "repeat" },
+  { parts, former, moved }: News & { kind: "repeat" },
 ): Message {
-  const { location } = part.stretch;
+  const [{ first, stretch }] = parts;
   return message(service, account, booking, "New time", (what) => [
     `${what} has new dates.`,
-    partInWords(part, account.now().toISOString()),
+    ...parts.map((part) => partInWords(part, account.now().toISOString())),
     ...(former ? [`This replaces ${former}.`] : []),
-    ...(location ? [`Where: ${locationForGuest(location)}`] : []),
+    ...(stretch.location ? [`Where: ${locationForGuest(stretch.location)}`] : []),
     ...changeLines(account, booking, what, moved),
-    ...(former ? keptLines(account, booking, what, part.first) : []),
+    ...(former ? keptLines(account, booking, what, first) : []),
   ]);
 }
 

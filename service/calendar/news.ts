@@ -3,9 +3,17 @@ import { dateKeyInZone } from "../../domain/zones.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { MAX_DATES } from "./changed-dates.ts";
 import { newLocation } from "./known-dates.ts";
-import { comingParts, newRepeat, type RepeatPart } from "./repeat-rule.ts";
+import { comingParts, endOf, newRepeat, type RepeatPart } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
-import { exceptions, type MovedDate, meetingsOf, movedDates, nextDate } from "./series-dates.ts";
+import {
+  compareDates,
+  datesBesideRule,
+  exceptions,
+  type MovedDate,
+  meetingsOf,
+  movedDates,
+  nextDate,
+} from "./series-dates.ts";
 
 export type News =
   /** The guest is invited, or a single meeting has changed. `parts` say how it repeats. */
@@ -13,7 +21,12 @@ export type News =
   /** Single dates of a series have changed. */
   | { kind: "dates"; moved: MovedDate[] }
   /** The series repeats in another way. `moved` are the dates that differ from its rule, or come before it. */
-  | { kind: "repeat"; part: RepeatPart; former: string | null; moved: MovedDate[] };
+  | {
+      kind: "repeat";
+      parts: [RepeatPart, ...RepeatPart[]];
+      former: string | null;
+      moved: MovedDate[];
+    };
 
 /** Returns undefined if the guest knows everything. */
 export function newsFor(db: Db, booking: Booking, now: string): News | undefined {
@@ -24,7 +37,8 @@ export function newsFor(db: Db, booking: Booking, now: string): News | undefined
     if (!start_at) return undefined;
     if (!repeats) return { kind: "meeting", parts: [], moved: [] };
     const parts = comingParts(db, task_id, now);
-    return { kind: "meeting", parts, moved: exceptions(db, booking, now) };
+    // Dates that were deleted before the first one don't concern this guest.
+    return { kind: "meeting", parts, moved: exceptions(db, booking, now, parts[0]?.first) };
   }
   if (repeats && start_at) {
     const news = repeatNews(db, booking, now);
@@ -38,27 +52,57 @@ export function newsFor(db: Db, booking: Booking, now: string): News | undefined
   return hasSingleChanged(db, booking, now) ? { kind: "meeting", parts: [], moved: [] } : undefined;
 }
 
+/** Says how a series repeats now, if its guest doesn't know that. Returns undefined if the changed dates say enough. */
 function repeatNews(db: Db, booking: Booking, now: string): News | undefined {
-  const { told_dates, told_repeat, task_id } = booking;
   const moved = movedDates(db, booking, now);
+  const change = changeOfRule(db, booking, moved, now);
+  if (!change) return undefined;
+  const { part, former, knownFrom, isOtherRule, isLonger, isShorter } = change;
+  const [first] = moved;
+  const { newDay, last, lastDay } = compareDates(db, booking, now, isLonger ? part.first : "");
+  if (first && !newDay) {
+    const hasEnded = !nextDate(db, booking, first.from);
+    // The messages about the end of a series, and about its last date alone, name the dates.
+    if (hasEnded || !part.repeats || !(isOtherRule || isLonger)) return undefined;
+  }
+  // Otherwise some dates have left the series, and their guest hears of them there.
+  const isAboutLaterDates = isLonger || part.first > last || (endOf(part) ?? "") > lastDay;
+  if (!first && !newDay && !isAboutLaterDates) return undefined;
+
+  // The owner may have changed the rule twice before the guest was told.
+  const coming = comingParts(db, booking.task_id, now);
+  const firstPart = coming.findIndex((each) => newDay && newDay <= (endOf(each) ?? "9999"));
+  const [next = part, ...later] = coming.slice(firstPart);
+  // The new rule doesn't say what happens to dates before it, to dates that followed a third rule, or to single ones.
+  const dayOf = (start: string) => dateKeyInZone(Date.parse(start), part.stretch.zone);
+  const besideRule = new Set<string | null>(datesBesideRule(db, booking, now));
+  const named = moved.filter(
+    ({ from, to }) => from < next.first || dayOf(from) < knownFrom || besideRule.has(to),
+  );
+  const starts = new Set(named.map(({ from }) => from));
+  const others = exceptions(db, booking, now, next.first).filter(({ from }) => !starts.has(from));
+  return {
+    kind: "repeat",
+    parts: [next, ...later],
+    former: isOtherRule || isShorter ? former : null,
+    moved: [...named, ...others],
+  };
+}
+
+function changeOfRule(db: Db, booking: Booking, moved: MovedDate[], now: string) {
+  const { told_dates, told_repeat, task_id } = booking;
   // The meeting has just begun to repeat, or the booking comes from a backup that doesn't name the rule.
   const isRuleUnknown = !told_repeat && (!told_dates || moved.length > MAX_DATES);
-  const unknown = isRuleUnknown ? comingParts(db, task_id, now).at(-1) : undefined;
-  const change = unknown
-    ? { part: unknown, former: null, knownFrom: "", isLonger: true }
-    : newRepeat(db, booking, now);
-  if (!change) return undefined;
-  const { part, former, knownFrom, isLonger } = change;
-  const [first] = moved;
-  const hasEnded = first && !nextDate(db, booking, first.from);
-  // The messages about the end of a series, and about its last date alone, name the dates.
-  if (first && (hasEnded || !part.repeats || !(former || isLonger))) return undefined;
-  // The new rule doesn't say what happens to dates before it, or to dates that followed a third rule.
-  const dayOf = (start: string) => dateKeyInZone(Date.parse(start), part.stretch.zone);
-  const named = moved.filter(({ from }) => from < part.first || dayOf(from) < knownFrom);
-  const starts = new Set(named.map(({ from }) => from));
-  const others = exceptions(db, booking, now, part.first).filter(({ from }) => !starts.has(from));
-  return { kind: "repeat", part, former, moved: [...named, ...others] };
+  const part = isRuleUnknown ? comingParts(db, task_id, now).at(-1) : undefined;
+  if (!part) return newRepeat(db, booking, now);
+  return {
+    part,
+    former: null,
+    knownFrom: "",
+    isOtherRule: false,
+    isLonger: true,
+    isShorter: false,
+  };
 }
 
 function hasSingleChanged(db: Db, booking: Booking, now: string): boolean {

@@ -14,6 +14,7 @@ import {
   timesOf,
 } from "../tasks/series.ts";
 import { lastDate } from "../tasks/series-change.ts";
+import type { KnownDates } from "./known-dates.ts";
 import { dayInWords } from "./times.ts";
 
 /** What the guest was told, as JSON. The days are missing in bookings from before they were stored. */
@@ -81,6 +82,9 @@ function ruleOf({ rule, start_date, start_time }: Stretch): string {
 const lastDay = (stretch: Stretch): string | null =>
   stretch.until_date && (lastDate([stretch], stretch.until_date) ?? stretch.until_date);
 
+/** Returns the last day, or null if there is no end. */
+export const endOf = ({ stretch }: RepeatPart): string | null => lastDay(stretch);
+
 /** Returns the rule that counts in the end, to store it after the guest was told. */
 export function presentRepeat(db: Db, root: string): string | null {
   const last = partsOf(db, root).at(-1);
@@ -91,14 +95,16 @@ export function presentRepeat(db: Db, root: string): string | null {
 
 interface NewRepeat {
   part: RepeatPart;
-  /** The rule that the guest knows, if another one replaces it: "every Tuesday at 10:00 AM" */
-  former: string | null;
+  /** The rule that the guest knows: "every Tuesday at 10:00 AM" */
+  former: string;
   /** The first day for which the guest knows that rule. */
   knownFrom: string;
+  isOtherRule: boolean;
   isLonger: boolean;
+  isShorter: boolean;
 }
 
-/** Returns how a series repeats now, if its guest knows another rule or another end. */
+/** Returns how a series repeats now, if its guest knows another rule, another end, or a later beginning. */
 export function newRepeat(
   db: Db,
   { task_id, told_repeat }: { task_id: string; told_repeat: string | null },
@@ -107,16 +113,16 @@ export function newRepeat(
   const part = comingParts(db, task_id, now).at(-1);
   if (!told_repeat || !part) return undefined;
   const told: ToldRepeat = JSON.parse(told_repeat);
+  const { from: knownFrom = "" } = told;
   const until = lastDay(part.stretch);
-  const former =
-    told.rule === ruleOf(part.stretch)
-      ? null
-      : ruleInWords(told.rule) + untilWhen(told.until ?? null, " ");
-  const isLonger =
-    Boolean(told.from && part.stretch.start_date < told.from) ||
-    Boolean(told.until && (!until || until > told.until));
-  const hasChanged = former || isLonger || (told.until !== undefined && told.until !== until);
-  return hasChanged ? { part, former, knownFrom: told.from ?? "", isLonger } : undefined;
+  const isOtherRule = told.rule !== ruleOf(part.stretch);
+  const isLonger = Boolean(told.until && (!until || until > told.until));
+  const isShorter = told.until !== undefined && until !== null && until < (told.until ?? "9999");
+  if (!isOtherRule && !isLonger && !isShorter && part.stretch.start_date >= knownFrom) {
+    return undefined;
+  }
+  const former = ruleInWords(told.rule) + untilWhen(told.until ?? null, " ");
+  return { part, former, knownFrom, isOtherRule, isLonger, isShorter };
 }
 
 /** "It repeats every week until Tuesday, May 25, 2027." */
@@ -129,6 +135,16 @@ export function partInWords({ stretch, first }: RepeatPart, now: string): string
   const from = dayInWords(first, zone).replace(`, ${now.slice(0, 4)}`, "");
   const clock = isOfWholeDays(stretch) ? "" : `, ${zoneInWords(zone, new Date(first))}`;
   return `From ${from}: ${ruleInWords(ruleOf(stretch))}${clock}${untilWhen(lastDay(stretch), ", ")}`;
+}
+
+/**
+ * " (every Monday at 5:00 PM)": says which series is meant, because a customer may have several of the same name. Empty
+ * if the dates from `start` on followed more than one rule.
+ */
+export function toldRule({ told_repeat }: Pick<KnownDates, "told_repeat">, start: string): string {
+  const told: ToldRepeat | null = told_repeat && JSON.parse(told_repeat);
+  const isOne = told && (told.from ?? "") <= start.slice(0, 10);
+  return isOne ? ` (${ruleInWords(told.rule)})` : "";
 }
 
 /** "every Monday at 5:00 PM" */

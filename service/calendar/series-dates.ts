@@ -112,6 +112,22 @@ export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
   return withoutKept(db, booking, moved, now);
 }
 
+/**
+ * Returns the last date that a guest knows, and the day of the first one that is new to the guest. Looks for new ones up
+ * to the last known date, or up to `until` if that is later.
+ */
+export function compareDates(db: Db, booking: Booking, now: string, until: string) {
+  const known = new Map(toldDates(booking));
+  const last = [...known.values()].sort().at(-1) ?? "";
+  const end = last > until ? last : until;
+  const present =
+    end > now ? datesOf(db, booking.task_id, now, Date.parse(end) - Date.parse(now)) : {};
+  const newDays = Object.entries(present)
+    .filter(([day, { start }]) => !known.has(day) && start < end)
+    .map(([day]) => day);
+  return { last, lastDay: [...known.keys()].sort().at(-1) ?? "", newDay: newDays.sort()[0] };
+}
+
 /** Without a series, the meeting is the next date that the guest knows, whatever its time is now. */
 function presentByDay(db: Db, booking: Booking, now: string, next: string, last: string): Dates {
   const { start_at: start, location, rsvp_status, task_id } = booking;
@@ -161,19 +177,25 @@ export function meetingsOf(db: Db, contact_id: string, now: string, to: string):
   return new Set([...stored, ...projected].map(({ due_at }) => due_at));
 }
 
-/** Returns when appointments take place that have left the series, and stay when its later dates are cancelled. */
-export const keptAlone = (db: Db, booking: Booking, from: string, to = "9999"): string[] =>
-  db
-    .all<{ due_at: string }>(
-      `SELECT due_at FROM tasks WHERE contact_id = ? AND kind = 'meeting' AND recurrence_root IS NULL
-         AND due_at BETWEEN ? AND ? AND deleted_at IS NULL AND title = (SELECT title FROM tasks WHERE id = ?)
-       ORDER BY due_at`,
-      booking.contact_id,
-      from,
-      to,
-      booking.task_id,
-    )
+/**
+ * Returns when appointments of the same name take place although they don't follow the rule of the series: they have left
+ * it, or were changed before the rule was.
+ */
+export function datesBesideRule(db: Db, { task_id, contact_id }: Booking, from: string): string[] {
+  const series = loadSeries(db, task_id);
+  const stored = db.all<{ due_at: string; series_date: string | null }>(
+    `SELECT due_at, series_date FROM tasks WHERE contact_id = ? AND kind = 'meeting' AND deleted_at IS NULL
+       AND due_at >= ? AND iif(recurrence_root IS NULL, title = (SELECT title FROM tasks WHERE id = ?3), recurrence_root = ?3)
+     ORDER BY due_at`,
+    contact_id,
+    from,
+    task_id,
+  );
+  const followsRule = (day: string) => datesFrom(series, day).next().value?.[0] === day;
+  return stored
+    .filter(({ series_date }) => !series_date || !followsRule(series_date))
     .map(({ due_at }) => due_at);
+}
 
 const byStart = (first: MeetingDate, second: MeetingDate) => (first.start < second.start ? -1 : 1);
 

@@ -83,7 +83,8 @@ export async function mailServer() {
     socket.write("220 ready\r\n");
     let mail: string[] | undefined;
     createInterface(socket).on("line", (line) => {
-      if (mail && line !== ".") return mail.push(line);
+      // SMTP doubles a dot at the beginning of a line.
+      if (mail && line !== ".") return mail.push(line.replace(/^\./, ""));
       if (mail) mails.push(mail.join("\n").replace(/=\n/g, "").replaceAll("=3D", "="));
       if (mail && server.hangsUp) return socket.destroy();
       mail = line === "DATA" ? [] : undefined;

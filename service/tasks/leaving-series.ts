@@ -55,7 +55,7 @@ export function separateGuests(tx: Tx, before: TaskRow, scope?: "future"): strin
     beginOwnSeries(tx, root, task.id, day);
     passOnGuests(tx, root, task.id, { from: day });
     separateLinks(tx, root, task.id);
-    return [];
+    return [root];
   }
   const former = { ...before, series_date: day };
   if (task.id !== root) {
