@@ -213,6 +213,19 @@ test("going back after a booking allows a second one", async () => {
   expect(meetings()).toHaveLength(2);
 });
 
+test("within another website, the button is visible, also on a day with many open times", async () => {
+  const { page } = await visit("America/Toronto", {}, { duration_min: 15 });
+  const src = "https://crm.test/book/maya/site-visit";
+  const body = `<iframe src="${src}" style="width:100%;min-height:760px;border:0">`;
+  await page.route("https://bakery.test/", (route) =>
+    route.fulfill({ contentType: "text/html", body }),
+  );
+  await page.goto("https://bakery.test/");
+  await page.frameLocator("iframe").getByRole("button", { name: "4:45 PM" }).click();
+  const hidden = "document.documentElement.scrollHeight - innerHeight";
+  expect(await page.frames()[1]?.evaluate(hidden)).toBe(0);
+});
+
 test("answers are stored with the questions that the guest saw, even if the shop has changed them in the meantime", async () => {
   const ask = (label: string, required = false) => ({ label, type: "text", required });
   const questions = [ask("Allergies?", true), ask("Who told you of us?")];

@@ -11,7 +11,21 @@ import { copyToClipboard } from "../ui/clipboard.ts";
 import { copyEmbedCode } from "./embed.ts";
 import { bookingPath, publicLink } from "./links.ts";
 
-const EMBED_HEIGHT = 760;
+const MIN_EMBED_HEIGHT = 760;
+
+/** Estimates the height of the booking page on a phone, where it is highest, so that its button is visible. */
+function embedHeight({ description, intake_questions }: MeetingType): number {
+  const lines = (description ?? "").split("\n").map((line) => Math.ceil(line.length / 40));
+  const heights = [
+    590,
+    ...lines.map((count) => count * 20),
+    ...intake_questions.map(({ type }) => (type === "longtext" ? 116 : 78)),
+  ];
+  return Math.max(
+    MIN_EMBED_HEIGHT,
+    heights.reduce((sum, height) => sum + height),
+  );
+}
 
 interface TypeRowProps {
   type: MeetingType;
@@ -66,7 +80,7 @@ export function TypeRow({ type, site, slug, onPause, onBook, onEdit, onDelete }:
               icon={Code}
               label="Embed"
               title="Copy code to put this booking page on your own website"
-              onClick={() => copyEmbedCode(link, `Book ${name}`, EMBED_HEIGHT)}
+              onClick={() => copyEmbedCode(link, `Book ${name}`, embedHeight(type))}
             />
             <IconButton
               icon={ExternalLink}

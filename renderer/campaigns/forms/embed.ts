@@ -7,8 +7,8 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 
 /** Leaves room for the thanks and for messages about missing answers. */
 const MIN_HEIGHT_PX = 620;
-/** Narrow phones. A form needs the most height there. */
-const PHONE_WIDTH_PX = 320;
+/** Narrow phones, without the margins of the website. A form needs the most height there. */
+const PHONE_WIDTH_PX = 280;
 /** The space around the form within the frame (`form.css`). */
 const FRAME_PADDING_PX = 8;
 
