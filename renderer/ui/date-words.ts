@@ -16,7 +16,7 @@ export interface Meaning {
   /** From 1 to 12. Several if the word is too short. */
   months: Set<number>;
   isWeekday: boolean;
-  /** For words such as "PM": the hours of the day with which they are written. */
+  /** For words such as "PM" and "Uhr": the hours of the day with which they are written. */
   hours: number[];
 }
 
@@ -99,6 +99,12 @@ function findWords(language: string | undefined, otherCalendar?: string): DateWo
         else for (const text of [value, letters.join(""), letters.join(" ")]) add(text, { hour });
       }
     }
+  }
+  // "16 Uhr" in German.
+  const hourFormat = formatIn({ hour: "numeric", hour12: false });
+  for (let hour = 0; hour < 24; hour += 1) {
+    const [number, after] = hourFormat.formatToParts(new Date(2027, 5, 15, hour));
+    if (number?.type === "hour" && after) add(after.value, { hour });
   }
   return {
     calendar,

@@ -63,6 +63,8 @@ test.each<[language: string, text: string, expected: string, hasDay?: boolean]>(
   ["da", "16.10", "2026-10-16"],
   ["da", "16.10", "16:10", true],
   ["de", "16.10", "2026-10-16", true],
+  ["de", "15. Juni, 8 Uhr", "2026-06-15 08:00"],
+  ["de", "16:30 Uhr", "16:30"],
 ])("in %s, %s is read as %s", (language, text, expected, hasDay) => {
   expect(read(text, { language, hasDay })).toBe(expected);
 });

@@ -128,7 +128,7 @@ function readClock(clock: Part | undefined, half: Part | undefined): string | un
   if (typeof clock !== "string") return undefined;
   const [typed = 0, minute = 0] = (clock.match(/\d+/g) ?? []).map(Number);
   const hour =
-    typeof half === "object"
+    typeof half === "object" && !half.hours.includes(typed)
       ? half.hours.find((hour) => typed <= 12 && hour % 12 === typed % 12)
       : typed;
   if (hour === undefined || hour > 23 || minute > 59) return undefined;
