@@ -21,7 +21,8 @@ import {
   toText,
   visibleText,
 } from "./markup.ts";
-import { hasTags, sanitizeHtml } from "./sanitize.ts";
+import { sanitizeHtml } from "./sanitize.ts";
+import { hasLineTags, typedToHtml } from "./typed-lines.ts";
 
 export type LayoutType = "columns" | "columns3" | "columns_asym" | "container";
 export type LeafType = Exclude<BlockType, LayoutType>;
@@ -234,20 +235,9 @@ const pictureBox = (options: RenderOptions, align: unknown, html: string) =>
 const validEntries = <Entry extends object>(entries: Entry[] | undefined): Partial<Entry>[] =>
   (Array.isArray(entries) ? entries : []).filter((entry) => entry && typeof entry === "object");
 
-const OWN_LINES = /<(?:address|blockquote|br|center|div|dl|h[1-6]|hr|li|ol|p|pre|table|ul)\b/i;
-
-/**
- * Keeps typed line breaks, also between tags such as `<b>`, unless the text has tags for its lines. Word processors have
- * line breaks of their own (\v and \u2028).
- */
 function paragraphs(written: string): string {
-  const isHtml = hasTags(written);
-  if (isHtml && OWN_LINES.test(written)) return sanitizeHtml(written);
-  const lines = (isHtml ? sanitizeHtml(written) : escapeHtml(written)).replace(
-    /(<[/a-z][^<>]*>)|\r?\n|[\v\u2028\u2029]/g,
-    (_, tag?: string) => tag ?? "<br>",
-  );
-  return `<p style="margin:0 0 12px">${lines}</p>`;
+  const html = sanitizeHtml(typedToHtml(written));
+  return hasLineTags(written) ? html : `<p style="margin:0 0 12px">${html}</p>`;
 }
 
 const SOCIAL_SIGNS: Record<string, string> = {

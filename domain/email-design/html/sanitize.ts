@@ -20,10 +20,6 @@ const ATTRIBUTE = /([a-z][a-z0-9-]*)\s*(?:=\s*("[^"]*"|'[^']*'|[^\s"'>]+))?/gi;
 const ALLOWED_ATTRIBUTES =
   /^(align|alt|bgcolor|border|cellpadding|cellspacing|color|colspan|dir|face|height|href|lang|role|rowspan|size|src|start|style|title|type|valign|width)$/;
 
-/** In “a cut < 45 min” and “Maya <maya@shop.example>” there are none, so these are ordinary text. */
-export const hasTags = (text: string): boolean =>
-  /<!--|<\/?[a-z][a-z0-9:-]*(?:[\s/][^<>]*)?>/i.test(text);
-
 export function sanitizeHtml(html: string): string {
   const open: string[] = [];
   /**

@@ -214,7 +214,7 @@ mailTest("an email is answered once, and only while it is new", async () => {
   }
   const { id } = await workflows.on(
     "email.received",
-    step("send_email", { subject: "Thanks", body: "We answer within two hours" }),
+    step("send_email", { subject: "Thanks", body: "Our answer takes <2 hours.\nThanks" }),
     step("send_sms", { to: BOB, body: "A letter" }),
     step("apply_tag", { tag_name: "wrote" }),
   );
@@ -239,6 +239,9 @@ mailTest("an email is answered once, and only while it is new", async () => {
   expect(runs).toEqual([
     ["ok", "ok", "ok"],
     ["skipped", "ok", "ok"],
+  ]);
+  expect(client.account.all("SELECT body_text FROM email_messages WHERE folder = 'sent'")).toEqual([
+    { body_text: "Our answer takes <2 hours.\nThanks" },
   ]);
 });
 

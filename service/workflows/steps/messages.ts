@@ -1,7 +1,8 @@
 /** Steps that send texts and emails. These pass the same checks as all messages (`sending/gate.ts`). */
 import type { StepConfig } from "../../../domain/api/workflows.ts";
+import { typedToHtml } from "../../../domain/email-design/html/typed-lines.ts";
 import { fillEmailHtml } from "../../../domain/email-design/merge.ts";
-import { escapeHtml, firstRecipientAddress } from "../../../domain/email-text.ts";
+import { firstRecipientAddress } from "../../../domain/email-text.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import type { TemplateOptions } from "../../../domain/placeholders.ts";
 import { htmlIn } from "../../../domain/workflows/actions.ts";
@@ -126,11 +127,8 @@ export const sendEmail = messageStep("email", (context) => {
   });
 });
 
-function htmlOf({ config, templateOptions }: MessageContext): string {
-  const typed = htmlIn(config);
-  const html = /<\w/.test(typed) ? typed : escapeHtml(typed).replace(/\r?\n/g, "<br>");
-  return fillEmailHtml(html, {}, templateOptions);
-}
+const htmlOf = ({ config, templateOptions }: MessageContext): string =>
+  fillEmailHtml(typedToHtml(htmlIn(config)), {}, templateOptions);
 
 function sendTimeNote(tx: Tx, dueAt: string | null | undefined, { until }: About): string {
   if (!dueAt || dueAt <= tx.now) return "";
