@@ -59,7 +59,13 @@ export function EmailBuilder({ design, onChange, editable, sender }: EmailBuilde
   return (
     <BuilderContext value={builder}>
       <div data-builder>
-        <SettingsCard design={design} onChange={onChange} editable={editable} sender={sender} />
+        <SettingsCard
+          design={design}
+          onChange={onChange}
+          editable={editable}
+          sender={sender}
+          businessName={business?.name}
+        />
         <div className="relative flex min-h-[calc(100cqh-var(--builder-top))] border-line border-t">
           <aside aria-label="Blocks" className="w-50 shrink-0 border-line border-r max-xl:w-14">
             <div className={PANE}>

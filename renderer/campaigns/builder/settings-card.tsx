@@ -8,7 +8,13 @@ import { TextInput } from "../../ui/input.tsx";
 import type { EmailBuilderProps } from "./builder.tsx";
 import { MergeTagToggle } from "./merge-tags.tsx";
 
-export function SettingsCard({ design, onChange, editable, sender }: EmailBuilderProps) {
+interface SettingsCardProps extends EmailBuilderProps {
+  /** Emails without a sender's name bear this one. */
+  businessName?: string | null;
+}
+
+export function SettingsCard(props: SettingsCardProps) {
+  const { design, onChange, editable, sender, businessName } = props;
   const [isOpen, setOpen] = useState(true);
   const subject = useRef<HTMLInputElement>(null);
   const { defaults, domains, stale } = sender;
@@ -59,7 +65,7 @@ export function SettingsCard({ design, onChange, editable, sender }: EmailBuilde
           <FormField label="From name">
             <TextInput
               value={design.from_name ?? defaults?.from_name ?? ""}
-              placeholder={defaults?.from_name || "Your business"}
+              placeholder={defaults?.from_name || businessName || "Your business"}
               onChange={({ target }) => set({ from_name: target.value })}
             />
           </FormField>
