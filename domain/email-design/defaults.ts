@@ -38,8 +38,10 @@ const PROFILES = {
 };
 
 /** Without the shop's name, a link would only lead to the network's own page. */
-export const leadsToProfile = (url: unknown): boolean =>
-  safeLink(url) !== null && !Object.values(PROFILES).includes(`${safeLink(url)}`);
+export function leadsToProfile(url: unknown): boolean {
+  const link = safeLink(url);
+  return link !== null && !Object.values(PROFILES).includes(link);
+}
 
 /** Joins the lines of an address for the footer. */
 export function oneLineAddress(address: string | null | undefined): string | null {

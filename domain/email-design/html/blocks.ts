@@ -19,6 +19,7 @@ import {
   spacing,
   TABLE,
   toText,
+  validEntries,
   visibleText,
 } from "./markup.ts";
 import { sanitizeHtml } from "./sanitize.ts";
@@ -231,9 +232,6 @@ const CARD = { padding: "16px 24px" };
 
 const pictureBox = (options: RenderOptions, align: unknown, html: string) =>
   box(options, { padding: "8px 24px", align: alignOf(align, "center") }, html);
-
-const validEntries = <Entry extends object>(entries: Entry[] | undefined): Partial<Entry>[] =>
-  (Array.isArray(entries) ? entries : []).filter((entry) => entry && typeof entry === "object");
 
 function paragraphs(written: string): string {
   const html = sanitizeHtml(typedToHtml(written));

@@ -22,6 +22,11 @@ export const escaped = (value: unknown, fallback = ""): string =>
 export const toText = (value: unknown): string =>
   typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
 
+export const validEntries = <Entry extends object>(
+  entries: Entry[] | undefined,
+): Partial<Entry>[] =>
+  (Array.isArray(entries) ? entries : []).filter((entry) => entry && typeof entry === "object");
+
 /** Returns an empty text if nothing will be left of the value, so that no link or dot is shown for it. */
 export function visibleText(value: unknown, { staysBlank }: RenderOptions): string {
   const text = toText(value);

@@ -12,6 +12,7 @@ import {
   SAMPLE,
 } from "../../../../domain/email-design/defaults.ts";
 import type { StoredBlock } from "../../../../domain/email-design/design.ts";
+import { validEntries } from "../../../../domain/email-design/html/markup.ts";
 import { safeLink, safePictureUrl } from "../../../../domain/email-design/look.ts";
 import { everyBlock } from "../../../../domain/email-design/tree.ts";
 import { countOf } from "../../../ui/counts.ts";
@@ -73,11 +74,11 @@ function missingIn({ type, props }: StoredBlock): string | undefined {
     return `“${props.text || SAMPLE.button}” (no link)`;
   if (type === "video" && !safeLink(props.url)) return "a video (no address)";
   if (type === "image" && !safePictureUrl(props.src)) return "an image (no picture)";
-  if (type === "logo_bar" && props.logos?.some(({ src }) => !safePictureUrl(src))) {
+  if (type === "logo_bar" && validEntries(props.logos).some(({ src }) => !safePictureUrl(src))) {
     return "a logo (no picture)";
   }
   if (type === "social") {
-    const unfinished = props.links?.filter(({ url }) => !leadsToProfile(url)) ?? [];
+    const unfinished = validEntries(props.links).filter(({ url }) => !leadsToProfile(url));
     const sites = unfinished.map(({ platform }) => platform).join(", ");
     return sites ? `social links (no address for ${sites})` : undefined;
   }
