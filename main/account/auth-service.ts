@@ -14,7 +14,7 @@ import type {
   UserReply,
 } from "../../domain/api/identity.ts";
 import { waitForWork } from "./long-work.ts";
-import { jsonOf, READ_TIMEOUT_MS, requestService } from "./request.ts";
+import { jsonOf, requestService } from "./request.ts";
 import {
   clearSessionToken,
   endSession,
@@ -23,6 +23,7 @@ import {
   saveKnownComputer,
   saveSessionToken,
 } from "./session.ts";
+import { READ_TIMEOUT_MS } from "./silence.ts";
 import { assertSessionLasts, WorkerApiError } from "./worker-api.ts";
 
 export class AuthException extends Error {

@@ -1,14 +1,8 @@
 /** Sends SQL to the account service. */
 import { JsonText } from "../../bridge/json-text.ts";
-import {
-  jsonOf,
-  OUTDATED,
-  READ_TIMEOUT_MS,
-  requestService,
-  type ServiceReply,
-  textOf,
-} from "./request.ts";
+import { jsonOf, OUTDATED, requestService, type ServiceReply, textOf } from "./request.ts";
 import { loadSessionToken } from "./session.ts";
+import { READ_TIMEOUT_MS } from "./silence.ts";
 import { assertSessionLasts, withRetries } from "./worker-api.ts";
 
 export type SqlValue = string | number | boolean | null;
@@ -75,7 +69,11 @@ async function postDesktopSql(
     take,
     signal,
   };
-  const reply = await withRetries(isRead, `POST ${path}`, () => requestService(path, init));
+  const reply = await withRetries(
+    () => isRead,
+    `POST ${path}`,
+    () => requestService(path, init),
+  );
   if (reply.ok) return reply;
   assertSessionLasts(token, reply.status, jsonOf(reply));
   const { message } = (jsonOf(reply) ?? {}) as { message?: string };

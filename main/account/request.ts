@@ -5,8 +5,9 @@ import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { PROGRAM_KEY_HEADER } from "../../domain/api/identity.ts";
 import { MAYBE_SAVED, UNTRUSTED_CERTIFICATE } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
-import { sendAgainIfLate } from "./send-again.ts";
+import { sendAgainIfLate, whenRepeatable } from "./send-again.ts";
 import { isRestarting, keyForService, serviceAddress } from "./service-process.ts";
+import { abortIfSilent, checkService, NoAnswerError, READ_TIMEOUT_MS, SILENT } from "./silence.ts";
 import { streamingFetch } from "./streaming-fetch.ts";
 
 interface Request extends Omit<RequestInit, "body"> {
@@ -24,12 +25,8 @@ interface Request extends Omit<RequestInit, "body"> {
   take?: (content: ReadableStream<Uint8Array>) => Promise<void>;
 }
 
-export const READ_TIMEOUT_MS = 30_000;
 /** Backups and other long replies may first wait for other long work. */
 export const LONG_READ_TIMEOUT_MS = 180_000;
-
-/** Don't try again after this error, because the user would only wait longer. */
-export class NoAnswerError extends Error {}
 
 /** A proxy answered instead of the service, which is restarting or doesn't run. */
 class ServiceAwayError extends Error {
@@ -41,8 +38,6 @@ class ServiceAwayError extends Error {
 /** Only a newer program uses paths, tables and columns that the service doesn't know. */
 export const OUTDATED =
   "The account service is older than this program, and needs to be updated by whoever runs it.";
-
-const SILENT = "The account service doesn't answer.";
 
 /** The address of the service, if it didn't answer the last request. */
 let silentAddress: string | undefined;
@@ -60,6 +55,7 @@ const USER_AGENT = `Halvery/${program.version} (${encodeURIComponent(hostname())
 
 /** Characters. A longer write may just take its time on a slow line. */
 const MAX_REPEATED_LENGTH = 100_000;
+const SHORT_CHECK_TIMEOUT_MS = 3_000;
 const RETRY_PAUSE_MS = 100;
 const MAX_RETRIES = 100;
 
@@ -82,7 +78,7 @@ export async function requestService(
   for (let retries = 0; ; retries++) {
     const base = await serviceAddress();
     // If the last request waited in vain, check first, so that the user doesn't wait so long again.
-    if (silentAddress === base && !(await isAnswering(base, SHORT_CHECK_TIMEOUT_MS)))
+    if (silentAddress === base && !(await checkService(base, SHORT_CHECK_TIMEOUT_MS)).isThere)
       throw new NoAnswerError(SILENT);
     silentAddress = undefined;
     const { body } = init;
@@ -99,7 +95,7 @@ export async function requestService(
             fetch(base + path, { ...init, headers, signal } as RequestInit);
           const isSmall = (body?.length ?? 0) <= MAX_REPEATED_LENGTH;
           return mayRepeat && isSmall
-            ? sendAgainIfLate(signal, isLate, [send, sendAnew])
+            ? sendAgainIfLate(signal, whenRepeatable(headers, isLate), [send, sendAnew])
             : send(signal);
         },
       );
@@ -150,48 +146,6 @@ function trustSystemCertificates(): boolean {
   setDefaultCACertificates([...getCACertificates("default"), ...getCACertificates("system")]);
   return true;
 }
-
-/**
- * Aborts a read if no reply begins within `timeoutMs`. For a write, pass the address of the service instead: the write
- * is aborted only if the service doesn't answer other requests either. If it does, the write counts as late.
- */
-async function abortIfSilent<T>(
-  timeoutMs: number | undefined,
-  writeAddress: string | undefined,
-  run: (signal: AbortSignal, isLate: Promise<void>) => Promise<T>,
-): Promise<T> {
-  const silence = new AbortController();
-  const late = Promise.withResolvers<void>();
-  let isOver = false;
-  let timer = setTimeout(check, timeoutMs ?? READ_TIMEOUT_MS - CHECK_TIMEOUT_MS);
-  async function check(): Promise<void> {
-    const isAtWork =
-      writeAddress !== undefined && (await isAnswering(writeAddress, CHECK_TIMEOUT_MS));
-    if (!isAtWork) silence.abort(new NoAnswerError(writeAddress ? MAYBE_SAVED : SILENT));
-    else if (!isOver) {
-      timer = setTimeout(check, READ_TIMEOUT_MS);
-      late.resolve();
-    }
-  }
-  try {
-    return await run(silence.signal, late.promise);
-  } finally {
-    isOver = true;
-    clearTimeout(timer);
-  }
-}
-
-const CHECK_TIMEOUT_MS = 10_000;
-const SHORT_CHECK_TIMEOUT_MS = 3_000;
-
-/** Any reply counts, even an error. */
-const isAnswering = (base: string, timeoutMs: number): Promise<boolean> =>
-  abortIfSilent(timeoutMs, undefined, (signal) =>
-    streamingFetch(base, { method: "HEAD", signal }),
-  ).then(
-    () => true,
-    (error) => !(error instanceof NoAnswerError),
-  );
 
 const MAX_BLOCKING_MS = 10;
 

@@ -1,3 +1,5 @@
+import { REMEMBERED_SECONDS_HEADER, REQUEST_ID_HEADER } from "../../domain/repeated.ts";
+
 type Send = (signal: AbortSignal) => Promise<Response>;
 
 /**
@@ -29,4 +31,17 @@ export async function sendAgainIfLate(
   } catch (error) {
     throw (error as AggregateError).errors[0];
   }
+}
+
+/**
+ * Resolves when a late write may be sent again. `isLate` is the answer to another request. If only the id keeps the
+ * service from doing the work twice, this never resolves once the service may have forgotten the id.
+ */
+export async function whenRepeatable(headers: object, isLate: Promise<Response>): Promise<void> {
+  // Unlike other clocks, this one goes on while the computer sleeps.
+  const sentAt = Date.now();
+  const answer = await isLate;
+  const rememberedMs = 1_000 * Number(answer.headers.get(REMEMBERED_SECONDS_HEADER));
+  const isForgotten = Date.now() - sentAt >= rememberedMs;
+  if (REQUEST_ID_HEADER in headers && isForgotten) await new Promise(() => {});
 }

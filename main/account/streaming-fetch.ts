@@ -34,10 +34,12 @@ export async function streamingFetch(address: string, init: PiecesInit): Promise
     const [reply] = await response;
     // The service may refuse the request early. Then stop sending.
     reply.once("end", () => sent.destroy());
-    const type = reply.headers["content-type"];
+    const headers = Object.entries(reply.headers).flatMap(([name, value]) =>
+      typeof value === "string" ? [[name, value] as [string, string]] : [],
+    );
     return new Response(Readable.toWeb(reply) as ReadableStream<Uint8Array<ArrayBuffer>>, {
       status: reply.statusCode,
-      headers: type ? { "content-type": type } : {},
+      headers,
     });
   } catch (cause) {
     init.signal?.throwIfAborted();

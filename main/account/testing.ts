@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 import { onTestFinished, vi } from "vitest";
-import { REQUEST_ID_HEADER } from "../../domain/repeated.ts";
+import { REMEMBERED_SECONDS_HEADER, REQUEST_ID_HEADER } from "../../domain/repeated.ts";
 import { saveSessionToken, setSessionFolder } from "./session.ts";
 
 export interface Received {
@@ -15,7 +15,10 @@ export interface Received {
   requestId?: string;
 }
 
-/** A status with a body, "drop" to close the connection, or "hang" to send no reply. */
+/**
+ * A status with a body, "drop" to close the connection, or "hang" to send no reply. To a HEAD request, older services
+ * reply 401 without a header.
+ */
 export type Answer = [status: number, body?: unknown] | "drop" | "hang";
 
 /** Starts the server. Returns a list that grows by each request. */
@@ -36,7 +39,10 @@ export async function fakeService(answer: (request: Received) => Answer): Promis
     if (reply === "drop") return void request.socket.destroy();
     const [status, content] = reply;
     const isPage = typeof content === "string" && content.startsWith("<");
-    response.writeHead(status, { "content-type": isPage ? "text/html" : "application/json" });
+    response.writeHead(status, {
+      "content-type": isPage ? "text/html" : "application/json",
+      ...(entry.method === "HEAD" && status === 200 && { [REMEMBERED_SECONDS_HEADER]: "60" }),
+    });
     response.end(typeof content === "string" ? content : JSON.stringify(content));
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));

@@ -3,8 +3,9 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { MAYBE_SAVED, UNTRUSTED_CERTIFICATE } from "../../domain/errors.ts";
 import { jsonWith } from "../io/post-rows.ts";
 import { signIn } from "./auth-service.ts";
-import { LONG_READ_TIMEOUT_MS, OUTDATED, READ_TIMEOUT_MS } from "./request.ts";
+import { LONG_READ_TIMEOUT_MS, OUTDATED } from "./request.ts";
 import { clearSessionToken, loadSessionToken } from "./session.ts";
+import { READ_TIMEOUT_MS } from "./silence.ts";
 import { type Answer, fakeService, signInAs } from "./testing.ts";
 import { type WorkerOptions, workerApi, workerApiDataUrl, workerApiPieces } from "./worker-api.ts";
 
@@ -205,15 +206,25 @@ test("a write waits while the service answers other requests, and fails when it 
 });
 
 test("a small write without a reply is sent once more, and the first reply counts", async () => {
-  let posts = 0;
+  let writes = 0;
+  let isOlder = false;
   const received = await fakeService(({ method }) => {
-    if (method === "HEAD") return [200];
-    return ++posts === 1 ? "hang" : [201, { id: "c1" }];
+    if (method === "HEAD") return writes < 4 ? [isOlder ? 401 : 200] : "hang";
+    return ++writes % 2 ? "hang" : [201, { id: "c1" }];
   });
   runClockFaster();
-  expect(await workerApi("/contacts", { method: "POST", body: {} })).toEqual({ id: "c1" });
+  const write = (method: "POST" | "PUT") => workerApi("/contacts", { method, body: {} });
+  expect(await write("POST")).toEqual({ id: "c1" });
   const ids = received.flatMap(({ method, requestId }) => (method === "POST" ? [requestId] : []));
   expect(ids).toEqual([expect.any(String), ids[0]]);
+
+  // An older service would do a late POST twice.
+  isOlder = true;
+  expect(await write("PUT")).toEqual({ id: "c1" });
+  received.length = 0;
+  setTimeout(() => (writes = 4), 100_000);
+  expect(await failureOf(write("POST"))).toMatchObject({ message: MAYBE_SAVED });
+  expect(received.filter(({ method }) => method === "POST")).toHaveLength(1);
 });
 
 test.each([

@@ -7,7 +7,6 @@ import {
   bytesOf,
   describeFetchError,
   jsonOf,
-  NoAnswerError,
   OUTDATED,
   requestService,
   type ServiceReply,
@@ -15,6 +14,7 @@ import {
 } from "./request.ts";
 import { withRequestId } from "./request-ids.ts";
 import { endSession, loadSessionToken } from "./session.ts";
+import { NoAnswerError } from "./silence.ts";
 
 export class WorkerApiError extends Error {
   override readonly name = "WorkerApiError";
@@ -116,8 +116,12 @@ async function send(
   if (body !== undefined) headers["content-type"] = "application/json";
   if (requestId) headers[REQUEST_ID_HEADER] = requestId;
 
-  const reply = await withRetries(mayRepeat, `${method} ${path}`, () =>
-    requestService(address, { method, headers, body, duplex: "half", take, mayRepeat }),
+  const sentAt = Date.now();
+  const isRemembered = () => !requestId || Date.now() - sentAt < REMEMBERED_MS;
+  const reply = await withRetries(
+    () => mayRepeat && isRemembered(),
+    `${method} ${path}`,
+    () => requestService(address, { method, headers, body, duplex: "half", take, mayRepeat }),
   );
   if (reply.ok) return reply;
   const content = jsonOf(reply);
@@ -151,13 +155,15 @@ const TOO_LARGE_FOR_PROXY =
 const WORKER_RETRY_METHODS = ["GET", "PUT", "PATCH", "DELETE"];
 const WORKER_MAX_TRIES = 3;
 
+/** Older services forget the id of most requests after this time, and would do the work again. */
+const REMEMBERED_MS = 10_000;
+
 /** `description` is for the log. */
 export async function withRetries(
-  mayRepeat: boolean,
+  mayRepeat: () => boolean,
   description: string,
   request: () => Promise<ServiceReply>,
 ): Promise<ServiceReply> {
-  const maxTries = mayRepeat ? WORKER_MAX_TRIES : 1;
   let reason = "";
   for (let n = 1; ; n++) {
     try {
@@ -169,10 +175,10 @@ export async function withRetries(
       if (isDiskFull(error)) throw error;
       // Keep this reason, because an earlier try may have succeeded.
       if (reason !== MAYBE_SAVED) reason = describeFetchError(error);
-      if (n === maxTries || error instanceof NoAnswerError) {
+      if (n === WORKER_MAX_TRIES || !mayRepeat() || error instanceof NoAnswerError) {
         throw new WorkerApiError(0, "NETWORK", reason);
       }
-      console.warn(`[workerApi] ${description} — ${reason}; retry ${n}/${maxTries - 1}`);
+      console.warn(`[workerApi] ${description} — ${reason}; retry ${n}/${WORKER_MAX_TRIES - 1}`);
       await pause(200 * n + Math.floor(Math.random() * 120));
     }
   }

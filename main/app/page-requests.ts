@@ -2,7 +2,8 @@
  * Forwards the page's requests that need no sign-in: images in documents and emails, sounds, and two requests before
  * signing in.
  */
-import { bytesOf, READ_TIMEOUT_MS, requestService } from "../account/request.ts";
+import { bytesOf, requestService } from "../account/request.ts";
+import { READ_TIMEOUT_MS } from "../account/silence.ts";
 
 const FORWARDED_POSTS = ["/resend-verification", "/password/reset-request"];
 const PUBLIC_FILE = /^\/(images|sounds|voicemail-greeting)\//;

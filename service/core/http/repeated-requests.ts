@@ -1,13 +1,14 @@
 /**
  * If a connection breaks, the desktop can't know whether its request was carried out, so it sends the request again
  * under the same id. A request that created something (status 201) gets the first reply again for a day. Other
- * replies are remembered for a minute only, because the user may want the same action again.
+ * replies are remembered for two minutes only, because the user may want the same action again.
  */
-import { REQUEST_ID_HEADER } from "../../../domain/repeated.ts";
+import type { Context, Next } from "hono";
+import { REMEMBERED_SECONDS_HEADER, REQUEST_ID_HEADER } from "../../../domain/repeated.ts";
 import type { App } from "../area.ts";
 import type { Service } from "../service.ts";
 import type { Account } from "../store/account.ts";
-import { runOnceAsync } from "../store/done-once.ts";
+import { KEEP_UNSTORED_MS, runOnceAsync } from "../store/done-once.ts";
 
 const CREATED = 201;
 
@@ -17,6 +18,12 @@ const MAX_STORED_LENGTH = 20_000;
 interface Answer {
   status: number;
   text: string | null;
+}
+
+/** Adds the header by which desktops see whether they may repeat a late request. */
+export async function tellHowLongRepliesAreRemembered(c: Context, next: Next): Promise<void> {
+  await next();
+  c.header(REMEMBERED_SECONDS_HEADER, String(KEEP_UNSTORED_MS / 1_000));
 }
 
 export function replyToRepeated(app: App, { secrets }: Service): void {

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { HOUR_MS } from "../../../domain/durations.ts";
+import { REMEMBERED_SECONDS_HEADER } from "../../../domain/repeated.ts";
 import { lockBriefly, testService } from "../../testing.ts";
 import { refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
@@ -62,7 +63,13 @@ test("the same id after a day is a new request", async () => {
   expect(await send()).toEqual({ sent: 2 });
 });
 
-test("a request that only reads writes nothing, and runs again after a minute", async () => {
+test("desktops learn how long replies are remembered", async () => {
+  const { service } = testService();
+  const { headers } = await service.fetch(new Request("http://localhost/", { method: "HEAD" }));
+  expect(headers.get(REMEMBERED_SECONDS_HEADER)).toBe("120");
+});
+
+test("a request that only reads writes nothing, and runs again after two minutes", async () => {
   const { account } = await testService().signUp();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
@@ -75,7 +82,7 @@ test("a request that only reads writes nothing, and runs again after a minute", 
   const { writes } = account;
   expect(await ask()).toEqual({ asked: 1 });
   expect(await ask()).toEqual({ asked: 1 });
-  vi.advanceTimersByTime(60_000);
+  vi.advanceTimersByTime(120_000);
   expect(await ask()).toEqual({ asked: 2 });
   expect(account.writes).toBe(writes);
 });

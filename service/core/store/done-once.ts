@@ -13,15 +13,15 @@ interface RequestWork<Reply> {
   fields?: object;
   /** Does the work. The request's id is stored together with the first change that this makes through the given account. */
   run(account: Account): Promise<Reply>;
-  /** Returns the reply to store for a day, or null if a request after a minute may do the work again. */
+  /** Returns the reply to store for a day, or null if a request after two minutes may do the work again. */
   toStored?(reply: Reply): object | null;
   /** Turns the stored reply back, or returns null if the work has to be done again. */
   fromStored?(stored: object): Reply | null;
 }
 
 const running = new Map<string, Promise<object>>();
-/** Desktops repeat a request after half a minute if no reply has arrived. */
-const KEEP_UNSTORED_MS = 60_000;
+/** Desktops repeat a request if no reply has arrived after half a minute, or later if they have lost their network. */
+export const KEEP_UNSTORED_MS = 120_000;
 
 export async function runOnceAsync<Reply extends object>(
   account: Account,
