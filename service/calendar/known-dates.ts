@@ -45,7 +45,14 @@ export function moveKnownDates(
     root,
   );
   for (const { id, ...guest } of guests) {
-    const dates = toldDates(guest).map(([day, start]) => [day < from ? day : newDay(day), start]);
+    const known = toldDates(guest);
+    const newDays = known.map(([day]) => (day < from ? day : newDay(day)));
+    // Dates that don't follow a new rule keep their day. If another date gets it, they take a day that is free now.
+    const free = known.map(([day]) => day).filter((day) => !newDays.includes(day));
+    const dates = known.map(([day, start], i) => {
+      const isTaken = newDays.some((other, at) => other === day && at !== i);
+      return [(newDays[i] === day && isTaken && free.pop()) || newDays[i], start];
+    });
     update(tx, "bookings", id, { told_dates: JSON.stringify(Object.fromEntries(dates)) });
   }
 }
@@ -104,4 +111,17 @@ function startBeyond(guest: KnownDates, { day, start }: { day: string | null; st
   const { until }: { until?: string | null } = JSON.parse(guest.told_repeat ?? "{}");
   const isBeyond = toldDates(guest).every(([, other]) => other < start);
   return day && isBeyond && !(until && until < day) ? start : null;
+}
+
+/**
+ * Call this before a backup replaces the bookings, and the returned function after it. Guests remember what they were told
+ * since the backup. So they hear that their meetings have the former times again.
+ */
+export function keepKnownDates(tx: Tx): () => void {
+  const known = tx.all<GuestRow>(
+    "SELECT id, told, told_dates, told_places, told_repeat FROM bookings WHERE told IS NOT NULL AND deleted_at IS NULL",
+  );
+  return () => {
+    for (const { id, ...told } of known) update(tx, "bookings", id, told);
+  };
 }

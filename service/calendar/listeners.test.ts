@@ -3,6 +3,7 @@ import type { TaskReply } from "../../domain/api/tasks.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { fakeTwilio } from "../core/providers/twilio-testing.ts";
 import { purge } from "../core/records/purge.ts";
+import { backupOf, password, restore } from "../data/testing.ts";
 import { addEvent, mailServer, shop } from "./testing.ts";
 
 interface Contact {
@@ -348,4 +349,17 @@ test("a waiting invitation takes over the contact's new address, and a corrected
   env.HALVERY_SMTP_URL = url;
   expect(await news(10)).toEqual(["Confirmed: Site visit"]);
   expect(last()).toContain("To: right@b.test");
+});
+
+test("guests hear that a restored backup has given their meeting its former time again", async () => {
+  const found = await shopWithMails();
+  const { maya, book, news, last, meetings } = found;
+  await book("2027-03-04T15:00:00.000Z");
+  await news();
+  const data = await backupOf(maya);
+  await maya.call("PATCH", `/tasks/${meetings()[0]?.id}`, { due_at: "2027-03-05T15:00:00.000Z" });
+  expect(await news()).toEqual(["New time: Site visit"]);
+  await restore(maya, { data, mode: "replace", password });
+  expect(await news()).toEqual(["New time: Site visit"]);
+  expect(last()).toMatch(/The new time is:\n+Friday, March 5, 2027 at 4:00 AM/);
 });

@@ -3,6 +3,7 @@ import type { RestoreReply } from "../../domain/api/data.ts";
 import { restorePayments } from "../billing/cards/restored-payments.ts";
 import { updateMergedBilling } from "../billing/merged-backup.ts";
 import { storedSettings, storeGuessedCurrency } from "../billing/settings.ts";
+import { keepKnownDates } from "../calendar/known-dates.ts";
 import { planAllMessages } from "../calendar/message-jobs.ts";
 import { joinRestored } from "../calendar/outside/after-restore.ts";
 import { pauseRestored } from "../campaigns/sending/queue.ts";
@@ -33,6 +34,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   const hasNumbers = hasIssuedNumbers(tx);
   const tablesInBackup = tables.filter((table) => backup.tables.includes(table));
   const { settled_currency } = storedSettings(tx);
+  const restoreKnownDates = keepKnownDates(tx);
   clearForBackup(tx, tablesInBackup);
   // Only these tables can still hold rows that the backup brings, too.
   const added = tablesWhere(tx.tables, ({ backup }) => backup === "added");
@@ -43,6 +45,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
     throw refuse("INVALID_BODY", `This backup is damaged. Nothing was changed. ${what}`);
   }
   days.finish();
+  restoreKnownDates();
   // The backup may be from before the currency of its amounts was stored.
   if (settled_currency) storeGuessedCurrency(tx, settled_currency);
   noteRestored(tx);

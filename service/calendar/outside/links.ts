@@ -45,10 +45,16 @@ const linksFor = (db: Db, taskId: string): Link[] =>
 const linkFor = (db: Db, taskId: string): Link | undefined =>
   linksFor(db, taskId).find(({ is_over }) => !is_over);
 
-/** Returns which link a booking still needs. A dead link was deleted, here or at Zoom. */
+/**
+ * Returns which link a booking still needs. A dead link was deleted, here or at Zoom. It may be that of a series to which the
+ * meeting once belonged.
+ */
 export function missingLink(db: Db, booking: Booking): { kind: Kind; isDead: boolean } | undefined {
   const links = linksFor(db, booking.task_id);
-  const dead = links.find(({ is_over, url }) => is_over && url === booking.location);
+  const dead = db.get<{ kind: Kind }>(
+    "SELECT kind FROM booking_links WHERE url = ? AND is_over = 1",
+    booking.location,
+  );
   const kind = dead?.kind ?? linkKindOf(booking.location);
   if (!kind || !booking.start_at || links.some(({ is_over }) => !is_over)) return undefined;
   return { kind, isDead: dead !== undefined };

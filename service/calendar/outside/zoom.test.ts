@@ -265,4 +265,22 @@ test("a date of a series that goes to another customer gets a Zoom meeting of it
   await maya.call("DELETE", `/tasks/${body.task.id}`);
   await settle();
   expect([...meetings.keys()]).toEqual(["931"]);
+
+  // A date that has left the series keeps its link, until that ends with the series.
+  const [next] = (await maya.call<{ tasks: Task[] }>("GET", path)).body.tasks;
+  const due_at = "2027-03-16T14:00:00.000Z";
+  const { body: single } = await maya.call<{ task: Task }>(
+    "POST",
+    `/tasks/${next?.recurrence_root}/materialize`,
+    { due_at },
+  );
+  await maya.call("PATCH", `/tasks/${single.task.id}`, { recurrence: null });
+  await maya.call("DELETE", `/tasks/${next?.id}?scope=series`);
+  await settle();
+  service.setTime("2027-03-16T13:00:05.000Z");
+  await settle();
+  expect([...meetings.keys()]).toEqual(["933"]);
+  expect(maya.account.get("SELECT location FROM tasks WHERE id = ?", single.task.id)).toEqual({
+    location: "https://zoom.test/j/933",
+  });
 });
