@@ -62,11 +62,11 @@ export function backupRoutes(app: App, service: Service): void {
       if (mode === "replace" && proof) await assertProven(service, session, proof);
       else if (mode === "replace") await proveUser(service, session.userId, typed);
       if (mode === "merge" || data.tables) {
-        await restoreFiles(account, rows([STORED_FILES]));
-        const reply =
+        const reply = await restoreFiles(account, rows([STORED_FILES]), () =>
           mode === "merge"
             ? account.write((tx) => mergeBackup(tx, tables, backup))
-            : writeWithSnapshot(account, (tx) => replaceWithBackup(tx, tables, backup));
+            : writeWithSnapshot(account, (tx) => replaceWithBackup(tx, tables, backup)),
+        );
         // Meeting types and forms of the backup need a public address.
         restorePageNames(service, account.id, data.page_names ?? []);
         ensureSlug(service, account.id);

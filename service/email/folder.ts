@@ -24,6 +24,8 @@ import { type ServerMessage, storeMessage } from "./store-message.ts";
  */
 export interface ReadProgress {
   read: MailReader;
+  /** Refuses if there is no room for more emails. They stay on the server then. */
+  assertRoom(): void;
   inserted: number;
   batchSize: number;
   /** True if the connection broke, or the server refused, while messages were fetched. */
@@ -134,6 +136,7 @@ async function readMessages(
 ): Promise<void> {
   const { client, account, folder, state } = open;
   if (!client.usable) throw new Error("The connection to the mail server broke off.");
+  progress.assertRoom();
   try {
     for await (const mails of fetchMails(client, uids, progress.read)) {
       for (let start = 0; start < mails.length; start += WRITE_BATCH_SIZE) {
@@ -148,6 +151,8 @@ async function readMessages(
       }
     }
   } catch (error) {
+    // Otherwise a message that fills the disk would count as one that the server can't read.
+    progress.assertRoom();
     // Many servers close the connection when they can't read a message. Asks for fewer and fewer messages until only that
     // one is left, and skips it.
     const [uid, ...others] = uids;

@@ -87,11 +87,9 @@ export function mailboxRoutes(app: App, service: Service): void {
 
   app.post("/email-accounts/:id/fetch-inbound", async (c) => {
     const { account } = c.var;
-    const { inserted } = await syncMailbox(
-      service,
-      account,
-      mailboxById(account, c.req.param("id")),
-    );
+    const mailbox = mailboxById(account, c.req.param("id"));
+    // Emails never use the last of the disk, also if the user asks for them, because strangers may send many.
+    const { inserted } = await syncMailbox(service, service.account(account.id), mailbox);
     return c.json({ inserted } satisfies FetchReply);
   });
 

@@ -61,7 +61,16 @@ export async function syncMailbox(
   const saveResult = (fields: { last_sync_error: string | null; last_sync_at?: string }) =>
     account.write((tx) => update(tx, "email_accounts", mailbox.id, fields));
   const read = mailReader(service, account);
-  const progress: ReadProgress = { read, inserted: 0, batchSize: BATCH_SIZE, hasBrokenOff: false };
+  const progress: ReadProgress = {
+    read,
+    assertRoom() {
+      const full = service.sizes.whyFull(account);
+      if (full) throw full;
+    },
+    inserted: 0,
+    batchSize: BATCH_SIZE,
+    hasBrokenOff: false,
+  };
   const until = timeForHistory && performance.now() + timeForHistory;
   for (let tries = 1; ; tries++) {
     progress.hasBrokenOff = false;
@@ -167,15 +176,6 @@ export const syncJob: JobHandler<Payload> = {
       const payload = { id, failures: failed };
       return (tx: Tx) => schedule(tx, { kind: "email.sync", key: id, dueAt, payload });
     };
-    // The emails stay on the server, and the page shows the reason.
-    const full = service.sizes.whyFull(account);
-    if (full) {
-      noteFetch(account, job, false);
-      return (tx) => {
-        update(tx, "email_accounts", id, { last_sync_error: full.message });
-        next(SYNC_EVERY_MS)(tx);
-      };
-    }
     try {
       const { hasMore } = await syncMailbox(service, account, mailbox, HISTORY_TIME_MS);
       noteFetch(account, job, true);

@@ -159,9 +159,6 @@ export function expectMedia(
   }
 }
 
-/** Errors that pass when Twilio can be reached, or when there is space again. */
-const PASSING: string[] = ["TWILIO_UNREACHABLE", "STORAGE_FULL", "ACCOUNT_FULL"];
-
 export const fetchMediaJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload: { id } }) {
     try {
@@ -169,7 +166,7 @@ export const fetchMediaJob: JobHandler<{ id: string }> = {
       if (!medium.file) await fetchMedium(service, account, medium);
     } catch (error) {
       // The file was deleted, or the account is no longer connected. The user gets this error when opening the picture.
-      const isOver = error instanceof Refusal && !PASSING.includes(error.code);
+      const isOver = error instanceof Refusal && error.code !== "TWILIO_UNREACHABLE";
       if (!isOver) throw error;
     }
   },

@@ -7,7 +7,7 @@ import { open, writeFile } from "node:fs/promises";
 import { z } from "zod";
 import { refuse } from "../refusal.ts";
 import type { Account } from "../store/account.ts";
-import { hasFile, pathOf, putFile } from "./store.ts";
+import { deleteUnusedFiles, hasFile, pathOf, putFile } from "./store.ts";
 
 /** The name under which a backup lists the files, beside its tables. */
 export const STORED_FILES = "stored_files";
@@ -40,25 +40,32 @@ export async function* filePieces(account: Account, ids: Set<string>): AsyncGene
   }
 }
 
-/**
- * Stores the files of a backup. Call it before the rows that use them are added. If that fails, `sweepFiles` deletes the
- * files later.
- */
-export async function restoreFiles(
+/** Stores the files of a backup, and then the rows that use them. If that fails, the new files are deleted. */
+export async function restoreFiles<T>(
   account: Account,
   rows: Iterable<[string, string]>,
-): Promise<void> {
-  const pieces = piecesIn(rows);
-  for await (const first of pieces) {
-    const content = contentFrom(first, pieces);
-    if (hasFile(account, first.id)) {
-      // The present time keeps `sweepFiles` from deleting the file before its row is added.
-      utimesSync(pathOf(account, first.id), new Date(), new Date());
-      for await (const _ of content);
-    } else {
-      const write = (path: string) => writeFile(path, content, { mode: 0o600, flush: true });
-      await putFile(account, first.id, write, first.size);
+  storeRows: () => T,
+): Promise<T> {
+  const added: string[] = [];
+  try {
+    const pieces = piecesIn(rows);
+    for await (const first of pieces) {
+      const content = contentFrom(first, pieces);
+      if (hasFile(account, first.id)) {
+        // The present time keeps `sweepFiles` from deleting the file before its row is added.
+        utimesSync(pathOf(account, first.id), new Date(), new Date());
+        for await (const _ of content);
+      } else {
+        const write = (path: string) => writeFile(path, content, { mode: 0o600, flush: true });
+        await putFile(account, first.id, write, first.size);
+        added.push(first.id);
+      }
     }
+    return storeRows();
+  } catch (error) {
+    // They may take up all of the disk.
+    deleteUnusedFiles(account, added);
+    throw error;
   }
 }
 

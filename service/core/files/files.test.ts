@@ -218,9 +218,11 @@ test("a backup contains the files, and restores them into another account too", 
   expect(missing).toEqual({ stored_files: 2 });
 
   const pieces = data.tables.stored_files ?? [];
-  for (const stored_files of [pieces.slice(1), pieces.slice(0, 1), [{ id: "../../x", data: "" }]]) {
+  const unreadable = { id: "../../x", data: "" };
+  for (const stored_files of [pieces.slice(1), pieces.slice(0, 1), [...pieces, unreadable]]) {
     const damaged = { data: { ...data, tables: { ...data.tables, stored_files } } };
     expect((await restore(other, damaged)).body).toMatchObject({ error: "INVALID_BODY" });
+    expect(onDisk(other)).toEqual([]);
   }
   expect((await restore(other, {})).body).toMatchObject({ failed: 0 });
   expect(await bytes(path, other)).toEqual([200, "application/pdf", large]);

@@ -15,7 +15,7 @@ import { HOUR_MS } from "../../../domain/durations.ts";
 import { refuse } from "../refusal.ts";
 import type { Account, Tx } from "../store/account.ts";
 import { copiesOf } from "../store/copies.ts";
-import { noteFile } from "../store/sizes.ts";
+import { noteFile } from "../store/files-size.ts";
 import { type Db, readerOf } from "../store/sqlite.ts";
 import type { Tables } from "../store/tables.ts";
 import { writeWhenFree } from "../store/wait-until-free.ts";

@@ -1,5 +1,6 @@
 /** Runs a job once, and then deletes it or plans another try. */
 import { DAY_MS, MINUTE_MS } from "../../../domain/durations.ts";
+import { isDiskFull } from "../../../domain/storage-faults.ts";
 import { Refusal } from "../refusal.ts";
 import type { Service } from "../service.ts";
 import type { Account, Tx } from "../store/account.ts";
@@ -167,8 +168,12 @@ export function isSurelyNotSent(error: unknown): boolean {
   return isSurelyNotSent(cause);
 }
 
-/** Returns the party that couldn't be reached, if that caused the error. Refusals of providers name it in `unreached`. */
+/**
+ * Returns the party that couldn't be reached, if that caused the error. Refusals of providers name it in `unreached`. A full disk
+ * is such a party, too, so that its jobs run soon after there is room again.
+ */
 export function unreachedParty(error: unknown): string | undefined {
+  if (isDiskFull(error)) return "disk";
   if (error instanceof Refusal) return (error.details as { unreached?: string }).unreached;
   if (!(error instanceof Error) || !isSurelyNotSent(error)) return undefined;
   const { hostname, address, port, errors } = error as Error & Record<string, unknown>;

@@ -193,33 +193,39 @@ test.each([
   expect(nextDue(own)).toBeNull();
 });
 
-test("without a network one job tries for all every few minutes, and then all run at once", async () => {
-  let isOnline = false;
-  let asked = 0;
-  const sent: string[] = [];
-  const tests = await account({
-    text: {
-      async run({ job }) {
-        asked++;
-        if (!isOnline) throw refuse("TWILIO_UNREACHABLE", "No network.", { unreached: "Twilio" });
-        expect(job.tries).toBe(1);
-        sent.push(job.key);
+test.each([
+  ["a network", refuse("TWILIO_UNREACHABLE", "No network.", { unreached: "Twilio" })],
+  ["room on the disk", Object.assign(new Error("write"), { code: "ENOSPC" })],
+])(
+  "without %s one job tries for all every few minutes, and then all run at once",
+  async (_, error) => {
+    let isOver = false;
+    let asked = 0;
+    const sent: string[] = [];
+    const tests = await account({
+      text: {
+        async run({ job }) {
+          asked++;
+          if (!isOver) throw error;
+          expect(job.tries).toBe(1);
+          sent.push(job.key);
+        },
       },
-    },
-  });
-  for (const key of ["a", "b", "c", "d", "e"]) tests.add("text", { key });
-  await tests.run();
-  asked = 0;
-  for (let minute = 0; minute < 5 * 60; minute++) {
-    tests.setTime(MINUTE_MS);
+    });
+    for (const key of ["a", "b", "c", "d", "e"]) tests.add("text", { key });
     await tests.run();
-  }
-  expect(asked).toBe(100);
-  isOnline = true;
-  tests.setTime(3 * MINUTE_MS);
-  await tests.run();
-  expect(sent.sort()).toEqual(["a", "b", "c", "d", "e"]);
-});
+    asked = 0;
+    for (let minute = 0; minute < 5 * 60; minute++) {
+      tests.setTime(MINUTE_MS);
+      await tests.run();
+    }
+    expect(asked).toBe(100);
+    isOver = true;
+    tests.setTime(3 * MINUTE_MS);
+    await tests.run();
+    expect(sent.sort()).toEqual(["a", "b", "c", "d", "e"]);
+  },
+);
 
 test("what was cut off while the clock was ahead is settled once the clock is right", async () => {
   const told: string[] = [];

@@ -62,7 +62,10 @@ test("on the user's own computer, only the free disk limits files, and records a
     (await client.call("POST", "/record-files", { ...owner, name: "a.txt", data_b64: "YQ==" }))
       .status;
   const arrive = () =>
-    storeFile(account, Buffer.from("a"), () => "stored").catch(({ code }) => code);
+    storeFile(account, Buffer.from("a"), () => "stored").catch(
+      (error) => isDiskFull(error) && "waits",
+    );
+  const longNote = () => account.write((tx) => insert(tx, "notes", { body: "x".repeat(100_000) }));
   await attach();
   account.write((tx) => tx.run("UPDATE record_files SET size_bytes = ?", 5 * 2 ** 30));
   const { body } = await client.call("GET", `/record-files?${new URLSearchParams(owner)}`);
@@ -70,7 +73,8 @@ test("on the user's own computer, only the free disk limits files, and records a
   for (const [megabytes, attached, arrived, full] of [
     [201, 201, "stored", undefined],
     [150, 507, "stored", undefined],
-    [90, 507, "STORAGE_FULL", "STORAGE_FULL"],
+    [90, 507, "waits", "STORAGE_FULL"],
+    [40, 507, "waits", "STORAGE_FULL"],
   ]) {
     disk.megabytes = Number(megabytes);
     expect(await attach()).toBe(attached);
@@ -78,6 +82,10 @@ test("on the user's own computer, only the free disk limits files, and records a
     expect(service.sizes.whyFull(account)?.code).toBe(full);
     expect((await add()).status).toBe(201);
   }
+  // Jobs and guests can't use the rest.
+  expect(longNote).toThrow("full");
+  disk.megabytes = 90;
+  longNote();
   disk.megabytes = 10_000;
 });
 

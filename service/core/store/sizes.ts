@@ -3,14 +3,13 @@
  * its size, or the disk is nearly full, people can still read, export and delete, but nothing that makes the account larger is
  * saved. Payments, opt-outs, jobs and deleting have to go on, so they may use a little more.
  */
-import { statSync } from "node:fs";
-import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isDiskFull } from "../../../domain/storage-faults.ts";
 import { type Refusal, refuse } from "../refusal.ts";
-import { type Account, MAX_PAGES } from "./account.ts";
+import type { Account } from "./account.ts";
 import { freeBytes, MIN_FREE_BYTES } from "./disk.ts";
-import type { Db } from "./sqlite.ts";
+import { filesOf } from "./files-size.ts";
+import { PAGE_BYTES, pagesAfter, pagesOf, writeWithin } from "./pages.ts";
 
 export interface Sizes {
   /** Refuses a new account if the disk is nearly full. */
@@ -106,28 +105,26 @@ export function accountSizes(env: Env): Sizes {
       return Math.min(inAccount, onDisk);
     },
     within(account, use) {
-      const maxPages = (room: Room) => pagesOf(account).file + newPages(room);
+      // Half of the free space, because new pages are first in the journal and in the database.
+      const maxPages = ({ inAccount, onDisk }: Room) =>
+        pagesAfter(account, Math.min(inAccount, onDisk / 2));
       return Object.create(account, {
         assertRoom: {
           value(bytes?: number) {
             const refusal = whyFull(roomIn(account, use), bytes);
-            if (refusal) throw refusal;
+            if (refusal) throw use === "by itself" ? errorForJobs(refusal) : refusal;
           },
         },
         maxPages: { get: () => maxPages(roomIn(account, use)) },
         write: {
           value<T>(body: Parameters<typeof account.write<T>>[0]) {
-            const { raw } = account.connection;
             const room = roomIn(account, use);
-            raw.exec(`PRAGMA max_page_count = ${maxPages(room)}`);
             try {
-              return account.write(body);
+              return writeWithin(account, maxPages(room), body);
             } catch (error) {
-              // Jobs get the plain error, because a refusal would tell them that nothing was sent.
+              // Jobs get the plain error, like that of `errorForJobs`.
               if (!isDiskFull(error) || use === "by itself") throw error;
               throw room.inAccount < room.onDisk ? accountFull() : diskFull();
-            } finally {
-              if (raw.isOpen) raw.exec(`PRAGMA max_page_count = ${MAX_PAGES}`);
             }
           },
         },
@@ -138,67 +135,9 @@ export function accountSizes(env: Env): Sizes {
 
 const diskFull = () => refuse("STORAGE_FULL", DISK_FULL);
 
-/** Half of the free space, because new pages are first in the journal and in the database. */
-const newPages = ({ inAccount, onDisk }: Room): number =>
-  Math.floor(Math.max(0, Math.min(inAccount, onDisk / 2)) / PAGE_BYTES);
-
-/** SQLite's standard size in bytes, which every account has. */
-const PAGE_BYTES = 4096;
-
-interface Pages {
-  file: number;
-  /** Pages of deleted rows. SQLite uses these first for new rows. */
-  unused: number;
-}
-
-const pagesOf = (db: Pick<Db, "get">): Pages =>
-  db.get<Pages>(
-    "SELECT page_count AS file, freelist_count AS unused FROM pragma_page_count, pragma_freelist_count",
-  ) as Pages;
-
-/** The size of the files beside a database. */
-interface FolderSize {
-  /** 0 until the first count has ended. */
-  bytes: number;
-  countedAt: number;
-  firstCount: Promise<void>;
-}
-
-/** By the path of the database. */
-const folderSizes = new Map<string, FolderSize>();
-const RECOUNT_AFTER_MS = 60_000;
-
-/** Returns the last known size. Starts a new count if that is old, but doesn't wait for it. */
-function filesOf(path: string): FolderSize {
-  const known = folderSizes.get(path);
-  if (known && performance.now() - known.countedAt <= RECOUNT_AFTER_MS) return known;
-  const size = known ?? { bytes: 0, countedAt: 0, firstCount: Promise.resolve() };
-  size.countedAt = performance.now();
-  const count = countFiles(path).then(
-    (bytes) => {
-      size.bytes = bytes;
-    },
-    (error) => console.error("[service]", error),
-  );
-  if (!known) size.firstCount = count;
-  folderSizes.set(path, size);
-  return size;
-}
-
-async function countFiles(path: string): Promise<number> {
-  const folder = `${path}-files`;
-  const names = await readdir(folder).catch(() => []);
-  let bytes = 0;
-  for (const name of names) {
-    const { size = 0 } = (await stat(join(folder, name)).catch(() => undefined)) ?? {};
-    bytes += size;
-  }
-  return bytes;
-}
-
-/** Changes the known size when a file was stored or is about to be deleted, because the next count may come too late. */
-export function noteFile(path: string, file: string, change: "stored" | "deleted"): void {
-  const known = folderSizes.get(path);
-  const { size = 0 } = (known && statSync(file, { throwIfNoEntry: false })) ?? {};
-  if (known) known.bytes += change === "stored" ? size : -size;
-}
+/**
+ * Returns the error that a full disk causes. Jobs wait for room then, but a refusal would tell them that their work can never be
+ * done.
+ */
+export const errorForJobs = ({ message }: Refusal): Error =>
+  Object.assign(new Error(message), { code: "ENOSPC" });
