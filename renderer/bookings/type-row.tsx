@@ -8,24 +8,8 @@ import { IconButton } from "../ui/button.tsx";
 import { Switch } from "../ui/choice.tsx";
 import { classes } from "../ui/classes.ts";
 import { copyToClipboard } from "../ui/clipboard.ts";
-import { copyEmbedCode } from "./embed.ts";
+import { copyEmbedCode, heightOfBookingPage } from "./embed.ts";
 import { bookingPath, publicLink } from "./links.ts";
-
-const MIN_EMBED_HEIGHT = 760;
-
-/** Estimates the height of the booking page on a phone, where it is highest, so that its button is visible. */
-function embedHeight({ description, intake_questions }: MeetingType): number {
-  const lines = (description ?? "").split("\n").map((line) => Math.ceil(line.length / 40));
-  const heights = [
-    590,
-    ...lines.map((count) => count * 20),
-    ...intake_questions.map(({ type }) => (type === "longtext" ? 116 : 78)),
-  ];
-  return Math.max(
-    MIN_EMBED_HEIGHT,
-    heights.reduce((sum, height) => sum + height),
-  );
-}
 
 interface TypeRowProps {
   type: MeetingType;
@@ -80,7 +64,7 @@ export function TypeRow({ type, site, slug, onPause, onBook, onEdit, onDelete }:
               icon={Code}
               label="Embed"
               title="Copy code to put this booking page on your own website"
-              onClick={() => copyEmbedCode(link, `Book ${name}`, embedHeight(type))}
+              onClick={() => copyEmbedCode(link, `Book ${name}`, heightOfBookingPage(type))}
             />
             <IconButton
               icon={ExternalLink}
