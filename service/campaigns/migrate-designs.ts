@@ -1,6 +1,6 @@
 /**
- * Changes emails that were begun before 2027 to what new ones have, so that the editor shows what is sent. A released
- * migration uses this, so never change it.
+ * Changes emails that were begun before 2027 to what new ones have, so that the editor shows what is sent. Older
+ * backups bring such emails back. A released migration uses this, so never change it.
  */
 import type { Db } from "../core/store/sqlite.ts";
 

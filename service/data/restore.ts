@@ -6,6 +6,7 @@ import { storedSettings, storeGuessedCurrency } from "../billing/settings.ts";
 import { keepKnownDates } from "../calendar/known-dates.ts";
 import { planAllMessages } from "../calendar/message-jobs.ts";
 import { joinRestored } from "../calendar/outside/after-restore.ts";
+import { updateDesigns } from "../campaigns/migrate-designs.ts";
 import { pauseRestored } from "../campaigns/sending/queue.ts";
 import { companySearch } from "../companies/companies.ts";
 import { contactSearch } from "../contacts/contacts.ts";
@@ -112,11 +113,15 @@ function uniqueFirst(tables: Tables, { tables: all, rows }: BackupContent): Iter
   return rows([...first, ...all.filter((table) => !first.includes(table))]);
 }
 
-/** Updates what depends on the restored rows: codes of problems, search texts, planned messages, and deals without a stage. */
+/**
+ * Updates content that older versions have written, and what depends on the restored rows: search texts, planned
+ * messages, and deals without a stage.
+ */
 function finishRestore(tx: Tx): void {
   dropOrphans(tx);
   readOlderNumbers(tx);
   replaceFormerSentences(tx);
+  updateDesigns(tx);
   refreshSearch(tx, contactSearch);
   refreshSearch(tx, companySearch);
   foldAgain(tx);
