@@ -16,7 +16,7 @@ import { withoutEvents } from "../core/store/acting.ts";
 import { addressWriter } from "./addresses.ts";
 import { cellReader, customFieldReader, dayFirstColumns } from "./cells.ts";
 import type { CompaniesImport } from "./fields.ts";
-import { appendNotes, findCompany, leftOutWarning, tagWriter, withoutEmpty } from "./shared.ts";
+import { findCompany, leftOutWarning, noteWriter, tagWriter, withoutEmpty } from "./shared.ts";
 
 export interface ImportedCompanies {
   created: number;
@@ -27,8 +27,6 @@ export interface ImportedCompanies {
   addresses: number;
   left_out: string[];
 }
-
-const NOTES = "SELECT notes FROM companies WHERE id = ?";
 
 type CompanyRow = CompaniesImport["rows"][number];
 
@@ -73,6 +71,7 @@ export function importCompanies(
   const dayFirst = dayFirstColumns(rows, is_day_first);
   const cells = cellReader(COMPANY_FIELDS, dayFirst);
   const fields = customFieldReader(tx, "company", dayFirst);
+  const noteWrites = noteWriter(tx, "companies", updateCompany);
   const tagWrites = tagWriter(tx, "companies");
   const addressWrites = addressWriter(tx, companyAddresses, companySearch);
   const importedIds = new Set<string>();
@@ -93,10 +92,11 @@ export function importCompanies(
       ...withoutEmpty(values),
       custom_fields: fields.validValues(custom_fields),
     };
-    const before = existing && tx.get<{ notes: string | null }>(NOTES, existing);
-    const { id } = before
-      ? updateCompany(tx, existing, appendNotes(before, patch))
+    const { notes, ...changes } = patch;
+    const { id } = existing
+      ? updateCompany(tx, existing, changes)
       : createCompany(tx, { name, ...patch });
+    if (existing && notes) noteWrites.add(id, [notes]);
     importedIds.add(id);
     if (!existing) createdIds.add(id);
     tagWrites.add(id, ["imported", ...tags]);
@@ -104,6 +104,7 @@ export function importCompanies(
     const result = addressWrites.add(id, addressOf(row), { onlyFirst: true });
     if (result === "added") counts.addresses++;
   }
+  noteWrites.apply();
   tagWrites.apply(createdIds);
   addressWrites.apply();
   noteFound(tx, "companies", importedIds.difference(createdIds));

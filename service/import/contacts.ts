@@ -22,6 +22,7 @@ import {
   contactById,
   contactSearch,
   createContact,
+  updateContact,
 } from "../contacts/contacts.ts";
 import { noteFound } from "../core/records/undo.ts";
 import { accountCountry, typedPhone } from "../core/settings/country.ts";
@@ -85,7 +86,7 @@ export function importContacts(
   const addresses = addressWriter(tx, contactAddresses, contactSearch);
   const importedIds = new Set<string>();
   const createdIds = new Set<string>();
-  const notes = noteWriter(tx);
+  const notes = noteWriter(tx, "contacts", updateContact);
   const optedOut = { sms: new Set<string>(), email: new Set<string>() };
   const renamed = new Map<string, Renamed>();
   const people = groupByPerson(rows, accountCountry(tx));

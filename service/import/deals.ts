@@ -47,7 +47,8 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
   const unknownStages = new Set<string>();
   const tagWrites = tagWriter(tx, "deals");
   const createdIds = new Set<string>();
-  const usedIds = new Set<string>();
+  const findSameDeal = sameDealFinder(tx);
+  const findContact = customerFinder(tx);
   const found = { deals: new Set<string>(), contacts: new Set<string>() };
   const counts = {
     skipped: 0,
@@ -69,7 +70,7 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
     const [email] = emailsIn(row.contact_email ?? null);
     // Deals without another title are called like their customer.
     const customer = row.contact ?? (email ? null : row.title);
-    const contact = findCustomer(tx, email, customer);
+    const contact = findContact(email, customer);
     // The customer of a deal may be a company.
     const mayBeCompany = customer && !contact && !row.company;
     const customerCompany = mayBeCompany ? findCompany(tx, customer) : undefined;
@@ -86,7 +87,7 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
       company_id: row.company ? companies.idOf(row.company) : (customerCompany ?? null),
       close_date: values.close_date,
     };
-    const existing = findSameDeal(tx, details, usedIds);
+    const existing = findSameDeal(details);
     const id =
       existing ??
       createDeal(tx, {
@@ -98,7 +99,6 @@ export function importDeals(txWithEvents: Tx, { rows, is_day_first }: DealsImpor
         custom_fields: fields.validValues(row.custom_fields),
       }).id;
     (existing ? found.deals : createdIds).add(id);
-    usedIds.add(id);
     tagWrites.add(id, row.tags);
   }
   tagWrites.apply(createdIds);
@@ -159,15 +159,33 @@ interface DealDetails {
   close_date: string | null;
 }
 
-function findSameDeal(db: Db, deal: DealDetails, usedIds: Set<string>): string | undefined {
-  const same = db.all<{ id: string }>(
-    `SELECT id FROM deals WHERE title = ? AND value_cents = ? AND contact_id IS ? AND company_id IS ?
-       AND close_date IS ? AND deleted_at IS NULL ORDER BY created_at, id`,
-    deal.title,
-    deal.value_cents,
-    deal.contact_id,
-    deal.company_id,
-    deal.close_date,
-  );
-  return same.find(({ id }) => !usedIds.has(id))?.id;
+/** Returns another stored deal with these details at each call. Reads them once, because many rows may be the same. */
+function sameDealFinder(db: Db): (deal: DealDetails) => string | undefined {
+  const remaining = new Map<string, string[]>();
+  return (deal) => {
+    const { title, value_cents, contact_id, company_id, close_date } = deal;
+    const details = [title, value_cents, contact_id, company_id, close_date];
+    const key = JSON.stringify(details);
+    const ids =
+      remaining.get(key) ??
+      db
+        .all<{ id: string }>(
+          `SELECT id FROM deals WHERE title = ? AND value_cents = ? AND contact_id IS ? AND company_id IS ?
+             AND close_date IS ? AND deleted_at IS NULL ORDER BY created_at DESC, id DESC`,
+          ...details,
+        )
+        .map(({ id }) => id);
+    remaining.set(key, ids);
+    return ids.pop();
+  };
+}
+
+/** Finds the contact of each customer once, because thousands of contacts may have the same name. */
+function customerFinder(db: Db) {
+  const found = new Map<string, string | undefined>();
+  return (email: string | undefined, name: string | null) => {
+    const key = JSON.stringify([email, name]);
+    if (!found.has(key)) found.set(key, findCustomer(db, email, name));
+    return found.get(key);
+  };
 }

@@ -1,7 +1,7 @@
 /** Functions that imports of all kinds of records share. */
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
-import { contactById, updateContact } from "../contacts/contacts.ts";
+import { contactById } from "../contacts/contacts.ts";
 import type { Account, Tx } from "../core/store/account.ts";
 import { recordChange } from "../core/store/change.ts";
 import type { Db } from "../core/store/sqlite.ts";
@@ -99,22 +99,27 @@ export function appendNotes<Patch extends WithNotes>(before: WithNotes, patch: P
   return { ...patch, notes };
 }
 
-/** Collects notes of contacts. `apply` stores each contact once, because thousands of rows may be about one. */
-export function noteWriter(tx: Tx) {
+/** Collects notes. `apply` stores each record once, because thousands of rows may be about one. */
+export function noteWriter(
+  tx: Tx,
+  table: "contacts" | "companies",
+  store: (tx: Tx, id: string, patch: { notes: string | null }) => unknown,
+) {
   const added = new Map<string, Set<string>>();
   return {
-    add(contactId: string, texts: string[]) {
-      const known = added.get(contactId) ?? new Set();
-      for (const text of texts) added.set(contactId, known.add(text));
+    add(recordId: string, texts: string[]) {
+      const known = added.get(recordId) ?? new Set();
+      for (const text of texts) added.set(recordId, known.add(text));
     },
     apply() {
       for (const [id, texts] of added) {
-        const before = contactById(tx, id);
+        const sql = `SELECT notes FROM ${table} WHERE id = ?`;
+        const before = tx.get<{ notes: string | null }>(sql, id) ?? { notes: null };
         const { notes } = [...texts].reduce(
           (merged, text) => appendNotes(merged, { notes: text }),
           { notes: before.notes },
         );
-        if (notes !== before.notes) updateContact(tx, id, { notes });
+        if (notes !== before.notes) store(tx, id, { notes });
       }
     },
   };

@@ -22,11 +22,11 @@ const MAX_CONTACTS = 50;
 /** Whoever is called by the company's name has no name of their own yet. */
 export const contactsWithEmail = (db: Db, email: string) =>
   db.all<StoredPerson>(
-    `SELECT id, email, last_name, phone_digits, phone_secondary_digits,
+    `SELECT * FROM (SELECT id, email, last_name, phone_digits, phone_secondary_digits, created_at,
        iif(last_name IS NULL AND first_name = (SELECT name FROM companies WHERE id = company_id), '', first_name)
          AS first_name
-     FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL
-     ORDER BY created_at, id LIMIT ${MAX_CONTACTS}`,
+     FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL LIMIT ${MAX_CONTACTS})
+     ORDER BY created_at, id`,
     email.toLowerCase(),
   );
 
