@@ -19,13 +19,16 @@ export interface StoredPerson extends ContactName {
 /** Enough to see that an address or number is a placeholder. */
 const MAX_CONTACTS = 50;
 
-/** Whoever is called by the company's name has no name of their own yet. */
+/**
+ * Whoever is called by the company's name has no name of their own yet. Without the offset, SQLite would sort all
+ * contacts before it takes the first ones.
+ */
 export const contactsWithEmail = (db: Db, email: string) =>
   db.all<StoredPerson>(
     `SELECT * FROM (SELECT id, email, last_name, phone_digits, phone_secondary_digits, created_at,
        iif(last_name IS NULL AND first_name = (SELECT name FROM companies WHERE id = company_id), '', first_name)
          AS first_name
-     FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL LIMIT ${MAX_CONTACTS})
+     FROM contacts WHERE lower(email) = ? AND deleted_at IS NULL LIMIT ${MAX_CONTACTS} OFFSET 0)
      ORDER BY created_at, id`,
     email.toLowerCase(),
   );
