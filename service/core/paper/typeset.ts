@@ -1,12 +1,13 @@
 /** Turns documents into PDFs. Runs in a worker process: `service.workers.run(account, "paper.set", paper)`. */
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { NodeCompiler, type NodeTypstDocument } from "@myriaddreamin/typst-ts-node-compiler";
 import type { Paper } from "../../../domain/paper.ts";
 
 const TEMPLATE = readFileSync(join(import.meta.dirname, "paper.typ"), "utf8");
 const SHARED = readFileSync(join(import.meta.dirname, "shared.typ"), "utf8");
-const folderOf = (name: string) => dirname(import.meta.resolve(name).slice("file://".length));
+const folderOf = (name: string) => dirname(fileURLToPath(import.meta.resolve(name)));
 const FONT_FOLDER = folderOf("@expo-google-fonts/hanken-grotesk");
 const WEIGHTS = ["400Regular", "500Medium", "600SemiBold", "700Bold"].map((name) =>
   join(FONT_FOLDER, name),
