@@ -4,12 +4,11 @@
  */
 import { type Refusal, refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
-import { freeBytes, KEPT_FREE_BYTES, MIN_FREE_BYTES } from "./disk.ts";
+import { freeBytes, inMegabytes, KEPT_FREE_BYTES, MIN_FREE_BYTES } from "./disk.ts";
 import { pagesAfter, writeWithin } from "./pages.ts";
 import { errorForJobs, type Sizes } from "./sizes.ts";
 
-const NO_ROOM =
-  "The disk of this computer has too little free space for this. Nothing was saved. Free some space and try again.";
+const NO_ROOM = `Nothing was saved, because the last ${inMegabytes(KEPT_FREE_BYTES)} of this computer's disk are kept for your records. Free some space and try again.`;
 /** Jobs and guests never use these last bytes of the disk, so that the user can always save records. */
 const KEPT_FOR_USER = MIN_FREE_BYTES / 2;
 
