@@ -1,9 +1,10 @@
 /** Says in emails and texts what has changed about the dates of a series. */
 import type { Account } from "../core/store/account.ts";
+import { datesBesideRule, type MovedDate } from "./compare-dates.ts";
 import { locationForGuest } from "./places.ts";
 import { toldRule } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
-import { datesBesideRule, type MovedDate, nextDate } from "./series-dates.ts";
+import { nextDate } from "./series-dates.ts";
 import { describeStart, describeTimes } from "./times.ts";
 
 export const HAS_NEW_LOCATION = "has a new place.";

@@ -360,6 +360,30 @@ test("guests hear that a restored backup has given their meeting its former time
   await maya.call("PATCH", `/tasks/${meetings()[0]?.id}`, { due_at: "2027-03-05T15:00:00.000Z" });
   expect(await news()).toEqual(["New time: Site visit"]);
   await restore(maya, { data, mode: "replace", password });
+  // Another process has restored the backup. The service notices its jobs after some seconds, or after a write.
+  await contact(found, "Ben");
   expect(await news()).toEqual(["New time: Site visit"]);
   expect(last()).toMatch(/The new time is:\n+Friday, March 5, 2027 at 4:00 AM/);
+});
+
+test("the guest of a series gets no reminder of a date that an older version gave to another contact", async () => {
+  const found = await shopWithMails();
+  const { maya, news, service } = found;
+  const [ana, ben] = [await contact(found, "Ana"), await contact(found, "Ben")];
+  const { body } = await addEvent(maya, {
+    ...{ title: "Talk", kind: "meeting", contact_id: ana, reminder_sms_hours: [24] },
+    ...{ due_at: "2027-03-03T15:00:00.000Z", recurrence: "weekly" },
+  });
+  await news();
+  const due_at = "2027-03-10T15:00:00.000Z";
+  await maya.call("POST", `/tasks/${body.task.id}/materialize`, { due_at });
+  maya.account.write((tx) =>
+    tx.run("UPDATE tasks SET contact_id = ? WHERE due_at = ?", ben, due_at),
+  );
+  const reminders = [];
+  for (const day of ["02", "09", "16"]) {
+    service.setTime(`2027-03-${day}T15:00:10.000Z`);
+    reminders.push(await news());
+  }
+  expect(reminders).toEqual([["Reminder: Talk"], [], ["Reminder: Talk"]]);
 });

@@ -7,6 +7,7 @@ import { type JobHandler, type JobHandlers, schedule } from "../core/jobs/jobs.t
 import { type Tx, update } from "../core/store/account.ts";
 import { timeAfter } from "../core/store/times.ts";
 import { dropLateJob } from "./booking-messages.ts";
+import { movedDates } from "./compare-dates.ts";
 import { expectedAt } from "./expected-guests.ts";
 import { withPresentContact } from "./guests.ts";
 import { newsMessage, reminderMessage } from "./messages.ts";
@@ -21,13 +22,7 @@ import {
 import { noteIfDeleted, updateLink } from "./outside/links.ts";
 import { type Booking, bookingById } from "./rows.ts";
 import { sendToGuest } from "./sending.ts";
-import {
-  type MeetingDate,
-  movedDates,
-  nextDate,
-  presentDates,
-  withNewDates,
-} from "./series-dates.ts";
+import { type MeetingDate, nextDate, presentDates, withNewDates } from "./series-dates.ts";
 import { watchJob } from "./undelivered-emails.ts";
 
 const MAX_LINK_TRIES = 3;

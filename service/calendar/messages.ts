@@ -7,6 +7,7 @@ import { beforeLink, type SystemEmail } from "../core/mail/mail.ts";
 import type { Service } from "../core/service.ts";
 import type { Account } from "../core/store/account.ts";
 import { changeLines, HAS_MOVED, HAS_NEW_LOCATION, keptLines } from "./changed-dates.ts";
+import type { MovedDate } from "./compare-dates.ts";
 import { subjectFor } from "./guests.ts";
 import { toldLocation } from "./known-dates.ts";
 import { bookingAddress, manageAddress } from "./manage-address.ts";
@@ -14,7 +15,6 @@ import type { News } from "./news.ts";
 import { linkKindOf, locationForGuest } from "./places.ts";
 import { partInWords, repeatSentence } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
-import type { MovedDate } from "./series-dates.ts";
 import { describeStart, describeTimes } from "./times.ts";
 
 export interface Message {

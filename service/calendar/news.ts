@@ -2,9 +2,6 @@
 import { dateKeyInZone } from "../../domain/zones.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { MAX_DATES } from "./changed-dates.ts";
-import { newLocation } from "./known-dates.ts";
-import { comingParts, endOf, newRepeat, type RepeatPart } from "./repeat-rule.ts";
-import type { Booking } from "./rows.ts";
 import {
   compareDates,
   datesBesideRule,
@@ -12,8 +9,11 @@ import {
   type MovedDate,
   meetingsOf,
   movedDates,
-  nextDate,
-} from "./series-dates.ts";
+} from "./compare-dates.ts";
+import { newLocation } from "./known-dates.ts";
+import { comingParts, endOf, newRepeat, type RepeatPart } from "./repeat-rule.ts";
+import type { Booking } from "./rows.ts";
+import { nextDate } from "./series-dates.ts";
 
 export type News =
   /** The guest is invited, or a single meeting has changed. `parts` say how it repeats. */
