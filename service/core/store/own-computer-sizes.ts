@@ -37,8 +37,9 @@ export const ownComputerSizes: Sizes = {
   },
 };
 
+// Also true if gigabytes are free, but a backup needs more.
 const diskFull = () =>
   refuse(
     "STORAGE_FULL",
-    "The disk of this computer is nearly full. Free some space on it, and try again.",
+    "The disk of this computer has too little space left. Free some, and try again.",
   );
