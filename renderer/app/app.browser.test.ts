@@ -161,7 +161,7 @@ test("Enter in the palette waits for the answer, and a company comes before its 
   const api = bridge({
     contacts: {
       list: slowly([]),
-      pick: slowly([{ id: "p", first_name: "Tom", email: "tom@northwind.test" }]),
+      pick: slowly([{ id: "p", first_name: "Ned", email: "ned@northwind.test" }]),
     },
     companies: { search: slowly([{ id: "c", name: "Northwind" }]) },
     deals: { list: slowly([]) },
@@ -175,7 +175,9 @@ test("Enter in the palette waits for the answer, and a company comes before its 
   const page = await open(api);
   await page.getByRole("link", { name: "Home" }).waitFor();
   await page.keyboard.press("Control+k");
-  await page.keyboard.type("northwind");
+  await page.keyboard.type("n");
+  await page.getByRole("option", { name: "Ned" }).waitFor();
+  await page.keyboard.type("orthwind");
   await page.keyboard.press("Enter");
   await page.waitForURL(/companies\/c$/);
   expect(await page.getByRole("combobox", { name: "Search or jump to" }).count()).toBe(0);

@@ -69,11 +69,13 @@ function SearchPanel({ onChoose }: { onChoose: OnChoose }) {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     const chosen = entries[selectedIndex];
+    // While the search is under way, better matches may come before the first record.
+    const isSure = !searching || selected > 0 || chosen?.isCommand;
     if (event.nativeEvent.isComposing) return;
     if (event.key === "ArrowDown") setSelected(Math.min(selectedIndex + 1, entries.length - 1));
     else if (event.key === "ArrowUp") setSelected(Math.max(selectedIndex - 1, 0));
     else if (event.key !== "Enter" || event.repeat) return;
-    else if (chosen) onChoose(chosen);
+    else if (chosen && isSure) onChoose(chosen);
     else chooseFirst(true);
     event.preventDefault();
   };

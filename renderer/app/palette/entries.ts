@@ -15,6 +15,8 @@ export interface PaletteEntry {
   note?: string;
   icon: IconType;
   action: Command["action"];
+  /** True for commands, which come first whatever the search finds. */
+  isCommand?: boolean;
 }
 
 /** `isLate`: the result belongs to an earlier query. */
@@ -26,7 +28,7 @@ export function paletteEntries(
   const text = foldText(query);
   return [
     ...COMMANDS.filter(({ label }) => foldText(label).includes(text)).map(
-      ({ hint, ...command }) => ({ ...command, note: hint }),
+      ({ hint, ...command }) => ({ ...command, note: hint, isCommand: true }),
     ),
     ...records
       .filter(({ kind, hit }) => matchesQuery(kind, hit, query, isLate))
