@@ -82,4 +82,9 @@ test.each([
   ],
   [{ ok: false, code: "EMAIL_TAKEN", message: "Taken." }, "Taken."],
   [undefined, "The request failed."],
+  [
+    new Error('[cloudQuery] proxy 500: {"error":"INTERNAL","message":"The disk is full."}'),
+    "The disk is full.",
+  ],
+  [new Error("[cloudQuery] proxy 502: <html>\n<p>Bad gateway"), "The request failed."],
 ])("%s is shown as %j", (failure, text) => expect(cleanErrorMessage(failure)).toBe(text));

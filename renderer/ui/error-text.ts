@@ -9,6 +9,8 @@ export function cleanErrorMessage(failure: unknown, fallback = "The request fail
     failureText(failure)
       .replace(/^Error invoking remote method '[^']*':\s*/, "")
       .replace(/^(WorkerApiError|Error):\s*/, "")
+      // Reads by SQL report the whole reply, which contains the service's own words, or a page of a proxy.
+      .replace(/^\[cloudQuery\] proxy \d+: (?:\{.*?"message":"([^"]*))?.*$/s, "$1")
       .trim() || fallback
   );
 }
