@@ -15,9 +15,11 @@ const PHONE = wordSet(
   `phone telephone tel mobile cell cellphone mob whatsapp telefon telefonnummer mobilfunk mobil mobilnummer mobiltelefon handy handynummer
   telefono movil celular cellulare telefone telemovel telefoon telefoonnummer portable`,
 );
+/** Words beside a person's first number. */
 const FIRST = wordSet(
   "client contact customer guest day daytime direct main haupttelefon no number numbers nummer numero personal primary the de del 1",
 );
+/** Words that mean another number. */
 const SECOND = wordSet(
   `alt alternate alternative business evening home office other private secondary work arbeit dienstlich firma geschaftlich privat
   weiteres trabajo casa otro altro bureau autre andere comercial residencial 2 3 4 5`,

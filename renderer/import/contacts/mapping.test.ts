@@ -48,6 +48,8 @@ test.each([
   ["Mail, E-mail, Name", ["yes, ana@b.test, Ana"], "Skip column, Email, Name"],
   ["Contact data, Nr, Ref", ["Ana, 0171 1234567, 2027-03-12"], "Skip column, Phone, Skip column"],
   ["Name, Email, Billing Name", ["#1001, ana@b.test, Ana"], "Skip column, Email, Name"],
+  ["Name, Ad, Office", ["Ana, Radio, Lyon"], "Name, Skip column, Skip column"],
+  ["Ad, Soyad, Office", ["Ana, Reyes, 0532 123 45 67"], "First name, Last name, Phone 2"],
   ["Vorname, Name, E-Mail-Adresse, Straße", [], "First name, Last name, Email, Address"],
   ["Nom, Prénom, Téléphone, Courriel", [], "Last name, First name, Phone, Email"],
   ["Nom du client, Prénom, Tél. fixe, Commune", [], "Last name, First name, Phone 2, City"],

@@ -25,9 +25,11 @@ export function guessMapping(
     // In lists of orders, "Name" is the number of the order.
     if (target === "Name" && cells.length > 0 && cells.every((cell) => /^#?\d+$/.test(cell)))
       return SKIP_COLUMN;
-    // A column called "SMS" has numbers in some newsletter services, and yes or no in other programs.
-    const isNumber = /^\s*sms\s*$/i.test(header) && cells.length > 0 && cells.every(isDialable);
-    if (isNumber) return "Phone";
+    // A column called "SMS" or "Office" has phone numbers in some programs, and other things elsewhere.
+    if (VAGUE_PHONE.test(header) && cells.length > 0) {
+      const phone = target === SKIP_COLUMN ? "Phone" : target;
+      return cells.some(isDialable) ? phone : SKIP_COLUMN;
+    }
     // In lists of newsletter services, "Status" or "State" says who has unsubscribed.
     const mayBeStatus = target === "Status" || target === "Province";
     return mayBeStatus && cells.some(isSubscription) ? "Opted out" : target;
@@ -40,6 +42,8 @@ export function guessMapping(
   }
   return correctInContext(mapping, headers);
 }
+
+const VAGUE_PHONE = /^\s*(sms|office|particular|abitazione|ufficio)\s*$/i;
 
 /** Corrects guesses that depend on the other columns. */
 function correctInContext(mapping: string[], headers: readonly string[]): string[] {
@@ -62,6 +66,10 @@ function correctInContext(mapping: string[], headers: readonly string[]): string
     const suburb = headers.findIndex((header) => /^\s*suburb\s*$/i.test(header));
     if (suburb >= 0 && !mapping.includes("City")) change(suburb, "City");
   }
+  // Turkish lists have "Ad" beside "Soyad". Elsewhere, "Ad" is an advertisement.
+  const ad = headers.findIndex((header) => /^\s*ad\s*$/i.test(header));
+  if (ad >= 0 && headers.some((header) => /^\s*soyad/i.test(header))) change(ad, "First name");
+
   const name = mapping.indexOf("Name");
   const [missing, ...others] = ["First name", "Last name"].filter(
     (part) => !mapping.includes(part),
