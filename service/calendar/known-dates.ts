@@ -109,7 +109,7 @@ const knownAlone = ({ told }: { told: string | null }, start: string | null) => 
  */
 function startBeyond(guest: KnownDates, { day, start }: { day: string | null; start: string }) {
   const { until }: { until?: string | null } = JSON.parse(guest.told_repeat ?? "{}");
-  const isBeyond = toldDates(guest).every(([, other]) => other < start);
+  const isBeyond = guest.told_dates && toldDates(guest).every(([, other]) => other < start);
   return day && isBeyond && !(until && until < day) ? start : null;
 }
 

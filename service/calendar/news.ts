@@ -11,7 +11,7 @@ import {
   movedDates,
 } from "./compare-dates.ts";
 import { newLocation } from "./known-dates.ts";
-import { comingParts, endOf, newRepeat, type RepeatPart } from "./repeat-rule.ts";
+import { comingParts, compareRepeat, endOf, type RepeatPart } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
 import { nextDate } from "./series-dates.ts";
 
@@ -60,6 +60,7 @@ function repeatNews(db: Db, booking: Booking, now: string): News | undefined {
   const { part, former, knownFrom, isOtherRule, isLonger, isShorter } = change;
   const [first] = moved;
   const { newDay, last, lastDay } = compareDates(db, booking, now, isLonger ? part.first : "");
+  if (!newDay && !isOtherRule && !isLonger && !isShorter) return undefined;
   if (first && !newDay) {
     const hasEnded = !nextDate(db, booking, first.from);
     // The messages about the end of a series, and about its last date alone, name the dates.
@@ -85,7 +86,7 @@ function repeatNews(db: Db, booking: Booking, now: string): News | undefined {
     kind: "repeat",
     parts: [next, ...later],
     former: isOtherRule || isShorter ? former : null,
-    moved: [...named, ...others],
+    moved: [...named, ...others].sort((one, other) => (one.from < other.from ? -1 : 1)),
   };
 }
 
@@ -94,7 +95,7 @@ function changeOfRule(db: Db, booking: Booking, moved: MovedDate[], now: string)
   // The meeting has just begun to repeat, or the booking comes from a backup that doesn't name the rule.
   const isRuleUnknown = !told_repeat && (!told_dates || moved.length > MAX_DATES);
   const part = isRuleUnknown ? comingParts(db, task_id, now).at(-1) : undefined;
-  if (!part) return newRepeat(db, booking, now);
+  if (!part) return compareRepeat(db, booking, now);
   return {
     part,
     former: null,

@@ -93,7 +93,7 @@ export function presentRepeat(db: Db, root: string): string | null {
   return JSON.stringify(repeat);
 }
 
-interface NewRepeat {
+interface RepeatChange {
   part: RepeatPart;
   /** The rule that the guest knows: "every Tuesday at 10:00 AM" */
   former: string;
@@ -104,12 +104,12 @@ interface NewRepeat {
   isShorter: boolean;
 }
 
-/** Returns how a series repeats now, if its guest knows another rule, another end, or a later beginning. */
-export function newRepeat(
+/** Compares how a series repeats now with what its guest was told. Returns undefined if that isn't known, or it is over. */
+export function compareRepeat(
   db: Db,
   { task_id, told_repeat }: { task_id: string; told_repeat: string | null },
   now: string,
-): NewRepeat | undefined {
+): RepeatChange | undefined {
   const part = comingParts(db, task_id, now).at(-1);
   if (!told_repeat || !part) return undefined;
   const told: ToldRepeat = JSON.parse(told_repeat);
@@ -118,9 +118,6 @@ export function newRepeat(
   const isOtherRule = told.rule !== ruleOf(part.stretch);
   const isLonger = Boolean(told.until && (!until || until > told.until));
   const isShorter = told.until !== undefined && until !== null && until < (told.until ?? "9999");
-  if (!isOtherRule && !isLonger && !isShorter && part.stretch.start_date >= knownFrom) {
-    return undefined;
-  }
   const former = ruleInWords(told.rule) + untilWhen(told.until ?? null, " ");
   return { part, former, knownFrom, isOtherRule, isLonger, isShorter };
 }
