@@ -50,7 +50,7 @@ export const sealJob: JobHandler<{ id: string }> = {
     });
     const about = { filename: signedName(request), content_type: "application/pdf" };
     const copy = await keepFile(account, { ...about, content: signed });
-    const certificate_file = await saveFile(account, certificatePdf);
+    const certificate_file = await saveFile(account, certificatePdf, { isSent: true });
     // The certificate has the former addresses, to which the invitations went. The copy goes to the present ones.
     const emails = await Promise.all(
       signers

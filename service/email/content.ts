@@ -165,7 +165,8 @@ async function withPictures(
       for (const picture of missing) {
         const content = await download(client, uid, picture);
         addPicture(picture, content);
-        const file = await saveFile(account, content);
+        // If the disk has no room, the picture is downloaded again the next time.
+        const file = await saveFile(account, content).catch(() => null);
         account.write((tx) => update(tx, "email_attachments", picture.id, { file }));
       }
     }).catch(() => {});

@@ -14,7 +14,11 @@ export async function keepFile(
   account: Account,
   { content, ...about }: { filename: string; content_type: string; content: Uint8Array },
 ): Promise<KeptFile> {
-  return { ...about, size: content.length, file: await saveFile(account, content) };
+  return {
+    ...about,
+    size: content.length,
+    file: await saveFile(account, content, { isSent: true }),
+  };
 }
 
 export function attachFiles(tx: Tx, messageId: string, files: KeptFile[]): void {

@@ -42,11 +42,18 @@ export async function storeFile<T>(
   }
 }
 
-/** Returns the file's id when it is safely on the disk. Without a row that holds the id, the file is deleted within a day. */
-export async function saveFile(account: Account, content: Uint8Array): Promise<string> {
+/**
+ * Returns the file's id when it is safely on the disk. Without a row that holds the id, the file is deleted within a day. `isSent`
+ * is for files that go to customers, such as invoices. They are also stored when there is no room for photos.
+ */
+export async function saveFile(
+  account: Account,
+  content: Uint8Array,
+  { isSent = false } = {},
+): Promise<string> {
   const id = randomUUID();
   const write = (path: string) => writeFile(path, content, { mode: 0o600, flush: true });
-  await putFile(account, id, write, content.length);
+  await putFile(account, id, write, content.length, isSent);
   return id;
 }
 
@@ -59,8 +66,9 @@ export async function putFile(
   id: string,
   write: (path: string) => Promise<void>,
   bytes = 0,
+  isSent = false,
 ): Promise<void> {
-  account.assertRoom(bytesInProgress + bytes);
+  account.assertRoom(bytesInProgress + bytes, isSent);
   bytesInProgress += bytes;
   const path = pathOf(account, id);
   const draft = `${path}.${randomUUID()}`;

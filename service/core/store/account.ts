@@ -19,8 +19,11 @@ export interface Account extends Db {
   /** The account's id, which is its user's id and the `user_id` of every row. */
   readonly id: string;
   readonly now: Clock;
-  /** Refuses if the account is full (`sizes.ts`). Call it before a file of that size is stored beside the database. */
-  assertRoom(bytes?: number): void;
+  /**
+   * Refuses if the account is full (`sizes.ts`). Call it before a file of that size is stored beside the database. For files that
+   * are sent, such as invoices, there is room a little longer.
+   */
+  assertRoom(bytes?: number, isSent?: boolean): void;
   /** How many pages the database may have after the next write. Another process that writes to it needs this limit. */
   readonly maxPages: number;
   /** Runs one transaction; the function must not await. Its changes are on disk when this returns. */

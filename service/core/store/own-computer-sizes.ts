@@ -1,6 +1,6 @@
 /**
- * On the user's own computer, only the free space of the disk limits an account. Photos and other large files leave some of it for
- * saving records, and so does all that comes in by itself, such as emails and forms.
+ * On the user's own computer, only the free space of the disk limits an account. Photos and other files leave some of it for saving
+ * records, and so does all that comes in by itself, such as emails and forms.
  */
 import { refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
@@ -10,8 +10,6 @@ import { errorForJobs, type Sizes } from "./sizes.ts";
 
 /** Only the user's records may use these last bytes of the disk. */
 const KEPT_FOR_USER = MIN_FREE_BYTES / 2;
-/** Smaller files, such as the PDF of an invoice, are also stored when there is no room for photos. */
-const LARGE_FILE_BYTES = 1024 ** 2;
 
 export const ownComputerSizes: Sizes = {
   assertDisk() {},
@@ -19,13 +17,16 @@ export const ownComputerSizes: Sizes = {
   roomForFiles: async ({ path }) => freeBytes(path) - KEPT_FREE_BYTES,
   within(account, use) {
     const { path } = account;
+    const isJob = use === "by itself";
+    // Voicemails and pictures of customers come in as long as emails do.
+    const keptForRecords = isJob ? MIN_FREE_BYTES : KEPT_FREE_BYTES;
     const limits: Partial<Account> = {
-      assertRoom(bytes = 0) {
-        const kept = bytes < LARGE_FILE_BYTES ? KEPT_FOR_USER : KEPT_FREE_BYTES;
+      assertRoom(bytes = 0, isSent = false) {
+        const kept = isSent ? KEPT_FOR_USER : keptForRecords;
         if (freeBytes(path) >= kept + bytes) return;
-        throw use === "by itself" ? errorForJobs(diskFull()) : diskFull();
+        throw isJob ? errorForJobs(diskFull()) : diskFull();
       },
-      ...(use === "by itself" && {
+      ...(isJob && {
         write(body) {
           // New pages are first in the journal and in the database.
           const room = (freeBytes(path) - KEPT_FOR_USER) / 2;

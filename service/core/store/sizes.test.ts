@@ -3,7 +3,7 @@ import { expect, test, vi } from "vitest";
 import { isDiskFull } from "../../../domain/storage-faults.ts";
 import { backupOf, password, restore } from "../../data/testing.ts";
 import { testService } from "../../testing.ts";
-import { storeFile } from "../files/store.ts";
+import { saveFile } from "../files/store.ts";
 import { insert } from "./account.ts";
 
 const disk = vi.hoisted(() => ({ megabytes: 10_000 }));
@@ -58,30 +58,28 @@ test("on the user's own computer, only the free disk limits files, and records a
     client.call<{ contact: { id: string } }>("POST", "/contacts", { first_name: "Ada" });
   const { id } = (await add()).body.contact;
   const owner = { entity_type: "contact", entity_id: id };
-  const attach = async (bytes: number) => {
-    const data_b64 = Buffer.alloc(bytes, "a").toString("base64");
-    const file = { ...owner, name: "a.txt", data_b64 };
-    return (await client.call("POST", "/record-files", file)).status;
-  };
-  const arrive = () =>
-    storeFile(account, Buffer.from("a"), () => "stored").catch(
+  const attach = async () =>
+    (await client.call("POST", "/record-files", { ...owner, name: "a.txt", data_b64: "YQ==" }))
+      .status;
+  const saveByJob = (options: { isSent?: boolean }) =>
+    saveFile(account, Buffer.from("a"), options).then(
+      () => "saved",
       (error) => isDiskFull(error) && "waits",
     );
   const longNote = () => account.write((tx) => insert(tx, "notes", { body: "x".repeat(100_000) }));
-  await attach(1);
+  await attach();
   account.write((tx) => tx.run("UPDATE record_files SET size_bytes = ?", 5 * 2 ** 30));
   const { body } = await client.call("GET", `/record-files?${new URLSearchParams(owner)}`);
   expect(body).toMatchObject({ quota_bytes: 5 * 2 ** 30 + 9_800 * 2 ** 20 });
-  for (const [megabytes, small, large, arrived, full] of [
-    [203, 201, 201, "stored", undefined],
-    [150, 201, 507, "stored", undefined],
-    [90, 201, 507, "stored", "STORAGE_FULL"],
-    [40, 507, 507, "waits", "STORAGE_FULL"],
+  for (const [megabytes, attached, arrived, sent, full] of [
+    [201, 201, "saved", "saved", undefined],
+    [150, 507, "saved", "saved", undefined],
+    [90, 507, "waits", "saved", "STORAGE_FULL"],
+    [40, 507, "waits", "waits", "STORAGE_FULL"],
   ]) {
     disk.megabytes = Number(megabytes);
-    expect(await attach(1)).toBe(small);
-    expect(await attach(2 ** 21)).toBe(large);
-    expect(await arrive()).toBe(arrived);
+    expect(await attach()).toBe(attached);
+    expect([await saveByJob({}), await saveByJob({ isSent: true })]).toEqual([arrived, sent]);
     expect(service.sizes.whyFull(account)?.code).toBe(full);
     expect((await add()).status).toBe(201);
   }
