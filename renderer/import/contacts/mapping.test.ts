@@ -60,6 +60,14 @@ test.each([
   expect(guessMapping(headers.split(", "), [], cells)).toEqual(targets.split(", "));
 });
 
+test("a custom field gets its column, whatever the cells contain", () => {
+  const custom = [{ value: "cf:office", name: "Office" }];
+  expect(guessMapping(["Name", "Office"], custom, [["Ana", "Lyon"]])).toEqual([
+    "Name",
+    "cf:office",
+  ]);
+});
+
 test("custom fields that load late are only used for skipped columns", () => {
   const custom = [
     { value: "cf:score", name: "Score" },

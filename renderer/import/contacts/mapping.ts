@@ -26,7 +26,7 @@ export function guessMapping(
     if (target === "Name" && cells.length > 0 && cells.every((cell) => /^#?\d+$/.test(cell)))
       return SKIP_COLUMN;
     // A column called "SMS" or "Office" has phone numbers in some programs, and other things elsewhere.
-    if (VAGUE_PHONE.test(header) && cells.length > 0) {
+    if (VAGUE_PHONE.test(header) && cells.length > 0 && !target.startsWith("cf:")) {
       const phone = target === SKIP_COLUMN ? "Phone" : target;
       return cells.some(isDialable) ? phone : SKIP_COLUMN;
     }
