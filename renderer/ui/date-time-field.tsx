@@ -2,14 +2,7 @@
 import { addDays, format, parse, startOfDay } from "date-fns";
 import { Calendar } from "lucide-react";
 import { Popover } from "radix-ui";
-import {
-  type FocusEvent,
-  type KeyboardEvent,
-  type RefObject,
-  useEffect,
-  useRef,
-  useState,
-} from "react";
+import { type FocusEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { DAY_MS } from "../../domain/durations.ts";
 import { classes } from "./classes.ts";
@@ -18,6 +11,7 @@ import { isWholeDay } from "./dates.ts";
 import { useHeldForm } from "./held-form.tsx";
 import { TextInput } from "./input.tsx";
 import { FLOAT_CLASS } from "./menu.tsx";
+import { usePanelPosition } from "./panel-position.ts";
 import { isSaveKey } from "./shortcut.ts";
 import { readTypedDate, writeDate } from "./typed-date.ts";
 
@@ -274,36 +268,6 @@ const isSubmitButton = (target: Element | null, field: HTMLInputElement | null):
   target instanceof HTMLButtonElement &&
   target.type === "submit" &&
   target.form?.contains(field) === true;
-
-/** The panel's width with the gaps beside it, in pixels. */
-const PANEL_SPACE = 314;
-
-/** Puts the panel beside the dialog if there is space, so that the form stays visible. */
-function usePanelPosition(field: RefObject<HTMLInputElement | null>) {
-  const [side, setSide] = useState<"left" | "right" | "bottom">("bottom");
-  const dialog = () => field.current?.closest('[role="dialog"]')?.getBoundingClientRect();
-  const anchor = useRef({
-    /** As wide as the dialog, and as high as the field. */
-    getBoundingClientRect() {
-      const own = field.current?.getBoundingClientRect() ?? new DOMRect();
-      const around = dialog();
-      if (!around || around.left < PANEL_SPACE) return own;
-      return new DOMRect(around.left, own.top, around.width, own.height);
-    },
-    /** The panel follows when this element scrolls. */
-    get contextElement() {
-      return field.current ?? undefined;
-    },
-  });
-  function findSide() {
-    const around = dialog();
-    const own = field.current?.getBoundingClientRect();
-    if (!own || !around || around.left < PANEL_SPACE) return setSide("bottom");
-    const isRight = own.left + own.width / 2 > around.left + around.width / 2 + 1;
-    setSide(isRight ? "right" : "left");
-  }
-  return { anchor, side, findSide };
-}
 
 const dayOf = (key: string | undefined): Date | null => {
   const day = key ? parse(key, "yyyy-MM-dd", new Date()) : null;
