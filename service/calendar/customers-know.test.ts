@@ -178,10 +178,6 @@ test.each(Array.from({ length: 12 }, (_, i) => i + 1))(
       const task = pick(tasks.slice(0, 8));
       if (!task) break;
       const [name, act] = pick(Object.entries(ACTIONS));
-      // Nobody gets a second series, because both would have the same name.
-      const hasSeries = (contact: string | null) =>
-        tasks.some(({ contact_id, recurrence }) => recurrence && contact_id === contact);
-      if (/^repeat/.test(name) && !task.recurrence && hasSeries(task.contact_id)) continue;
       log.push(`— ${name} ${task.due_at} ${task.contact_id === ana ? "ana" : "ben"}`);
       const due_at = task.due_at as string;
       const id =
@@ -204,7 +200,7 @@ test.each(Array.from({ length: 12 }, (_, i) => i + 1))(
           return maya.call("POST", "/undo", { kind: "tasks", ids });
         },
         readMails,
-        other: pick([null, ...[ana, ben].filter((contact) => !hasSeries(contact))]),
+        other: pick([null, ana, ben]),
       });
       // The owner may change more before the customers are told.
       if (pick([false, false, true]) && n < 7) {
