@@ -5,7 +5,7 @@ import { type Listener, listen } from "../core/jobs/events.ts";
 import type { Tx } from "../core/store/account.ts";
 import { loadSeries, saveSeries } from "../tasks/dates.ts";
 import { replaceFromNowOn } from "../tasks/replacing.ts";
-import { taskById } from "../tasks/rows.ts";
+import { findTask, taskById } from "../tasks/rows.ts";
 import type { Content } from "../tasks/series.ts";
 import { updateTask } from "../tasks/tasks.ts";
 import { upcomingMeetings } from "./titles.ts";
@@ -52,7 +52,8 @@ const withoutLinkNote = (notes: string | null): string | null =>
 export const onLinkEntered: Listener = listen(
   ["task.updated"],
   (tx, { entity_id }) => {
-    const task = taskById(tx, entity_id);
+    const task = findTask(tx, entity_id);
+    if (!task) return;
     const { recurrence_root: root } = task;
     if (hasNeedlessNote(task)) {
       updateTask(tx, entity_id, { notes: withoutLinkNote(task.description) });

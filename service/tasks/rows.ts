@@ -26,8 +26,11 @@ export const taskKind: RecordKind = {
   deletedEvent: "task.deleted",
 };
 
+export const findTask = (db: Db, id: string): TaskRow | undefined =>
+  db.get("SELECT * FROM tasks WHERE id = ? AND deleted_at IS NULL", id);
+
 export function taskById(db: Db, id: string): TaskRow {
-  const task = db.get<TaskRow>("SELECT * FROM tasks WHERE id = ? AND deleted_at IS NULL", id);
+  const task = findTask(db, id);
   if (!task) throw refuse("NOT_FOUND", "This task is no longer there.");
   return task;
 }
