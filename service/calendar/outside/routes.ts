@@ -13,7 +13,7 @@ import { startConnecting } from "../../core/providers/connecting.ts";
 import type { Service } from "../../core/service.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
-import { type TaskRow, taskById } from "../../tasks/rows.ts";
+import { findTask, type TaskRow, taskById } from "../../tasks/rows.ts";
 import {
   connectCalendar,
   connectionTo,
@@ -107,7 +107,7 @@ function taskRoutes(app: App): void {
     const { remove_from_google, ...which } = readQuery(c, deletion);
     const reply = c.var.account.write((tx): TaskDeletion => {
       const id = c.req.param("id");
-      const task = tx.get<TaskRow>("SELECT * FROM tasks WHERE id = ? AND deleted_at IS NULL", id);
+      const task = findTask(tx, id);
       const copies = task ? copiesOf(tx, task, which.scope) : [];
       const { linked, organizer_is_you, calendars } = outsideLinkOf(tx, copies);
       storeFate(tx, copies, remove_from_google === "1" && organizer_is_you);
