@@ -4,6 +4,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 
 import { foldText } from "../../domain/text.ts";
 import { Avatar } from "../ui/avatar.tsx";
 import { classes } from "../ui/classes.ts";
+import { createEarlyText } from "../ui/early-text.ts";
 import { focusNextField } from "../ui/focus.ts";
 import { HeldNote, SearchFailure, useHeldForm } from "../ui/held-form.tsx";
 import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
@@ -55,10 +56,14 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
   const unchosen = value ? "" : name;
   const { input, isHeld } = useHeldForm(unchosen, () => setOpen(true));
 
+  /** What the user types between Enter and the choice. It belongs to the next field. */
+  const [early] = useState(createEarlyText);
   // Always the same function, because React would call a new one after each change.
   const [focusNext] = useState(() => (filled: HTMLElement | null) => {
-    if (filled && nextField) nextField.current?.focus();
+    if (!filled) return;
+    if (nextField) nextField.current?.focus();
     else focusNextField(filled);
+    setTimeout(early.type);
   });
 
   function choose(record: Found | null) {
@@ -82,10 +87,12 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     const match = pendingChoice === "entered" ? records[0] : sameName.length === 1 && sameName[0];
     if (match) choose(match);
     else if (isNew && records.length === 0) add();
+    else setTimeout(early.type);
     // The user may be typing elsewhere by now.
     if (document.activeElement !== input.current) hasChosen.current = false;
   }, [pendingChoice, isWaiting]);
   function onKeyDown(event: KeyboardEvent) {
+    if (pendingChoice === "entered" && early.add(event)) return event.preventDefault();
     if (event.key !== "Enter" || !name) return;
     if (error) search.retry();
     else if (!isWaiting && records.length === 0 && !isNew) return;
@@ -131,6 +138,7 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
           autoFocus={hasChosen.current}
           onKeyDown={onKeyDown}
           onFocus={() => {
+            early.forget();
             setOpen(true);
             setPendingChoice(null);
           }}
