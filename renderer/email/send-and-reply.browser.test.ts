@@ -3,7 +3,7 @@ import { newDataDir, signUp, startProgram } from "../../main/app/testing.ts";
 import { deliver, inMailbox, mailServer, mailTest, rawMail } from "../../service/email/testing.ts";
 
 mailTest("new emails, replies and forwarded emails reach their recipients", async () => {
-  const own = mailServer?.mailbox("road@shop.test");
+  const own = mailServer?.mailbox("own@shop.test");
   if (!own) return;
   const page = await startProgram(newDataDir()).page();
   const { email_address: email, ...servers } = own;
@@ -56,7 +56,7 @@ mailTest("new emails, replies and forwarded emails reach their recipients", asyn
     "Content-Type": 'multipart/mixed; boundary="x"',
   };
   const parts = [part("", "Light or dark?"), part('; name="oak.txt"', "two samples"), "--x--"];
-  await deliver("road@shop.test", rawMail(headers, parts.join("")));
+  await deliver("own@shop.test", rawMail(headers, parts.join("")));
   await page.evaluate("location.hash = '#/inbox'");
   await press("Check for new mail");
   await page.getByText("Which oak?").click();
@@ -81,7 +81,7 @@ mailTest("new emails, replies and forwarded emails reach their recipients", asyn
   // This email was sent before the reply, but arrives after it.
   const late = rawMail({ Subject: "Re: Which oak?", References: "<oak@far.test>" }, "Light!");
   const earlier = new Date(Date.now() - 60_000);
-  await inMailbox("road@shop.test", (imap) => imap.append("INBOX", late, [], earlier));
+  await inMailbox("own@shop.test", (imap) => imap.append("INBOX", late, [], earlier));
   await press("Check for new mail");
   await press("New email");
   await page.getByText("3 messages").waitFor();
