@@ -270,6 +270,18 @@ test("typed letters stay in their field, although the stages and the chosen cont
   await page.getByRole("button", { name: "Remove Ada", exact: true }).waitFor();
   await page.keyboard.type(" tea");
   expect(await notes.inputValue()).toBe("Likes tea");
+
+  // What follows Enter is for the next fields.
+  await page.getByRole("button", { name: "Remove Ada", exact: true }).click();
+  arrival = Promise.withResolvers();
+  await page.keyboard.type("Bea");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("2027-12-24");
+  await page.keyboard.press("Tab");
+  arrival.resolve();
+  await page.getByRole("button", { name: "Remove Bea", exact: true }).waitFor();
+  const closeDate = page.getByRole("dialog").getByLabel("Close date");
+  await expect.poll(() => closeDate.inputValue()).toBe("Dec 24, 2027");
 });
 
 test("removing the contact of a new deal also removes the contact's company, but not one that the user has chosen", async () => {

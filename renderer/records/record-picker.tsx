@@ -85,11 +85,12 @@ export function RecordPicker<Found extends PickedRecord>(props: RecordPickerProp
     if (!pendingChoice || isWaiting || !name) return;
     setPendingChoice(null);
     const match = pendingChoice === "entered" ? records[0] : sameName.length === 1 && sameName[0];
+    const isThere = document.activeElement === input.current;
     if (match) choose(match);
     else if (isNew && records.length === 0) add();
-    else setTimeout(early.type);
-    // The user may be typing elsewhere by now.
-    if (document.activeElement !== input.current) hasChosen.current = false;
+    else if (isThere) setTimeout(early.type);
+    // Don't move the focus if the user is typing elsewhere by now.
+    if (!isThere) hasChosen.current = false;
   }, [pendingChoice, isWaiting]);
   function onKeyDown(event: KeyboardEvent) {
     if (pendingChoice === "entered" && early.add(event)) return event.preventDefault();
