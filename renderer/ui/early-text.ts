@@ -51,9 +51,13 @@ const isTextField = (target: EventTarget | null): boolean =>
 export function useEarlyText(): void {
   useEffect(() => {
     const early = createEarlyText();
-    // Tab moves the focus already.
-    const collect = (event: KeyboardEvent) =>
-      void (event.key === "Tab" || isTextField(event.target) || early.add(event));
+    function collect(event: KeyboardEvent) {
+      const isForPage = (event.target as Element).matches("body, main");
+      // The user has gone on elsewhere, for example to a field or a button.
+      if (!isForPage) early.forget();
+      // Tab moves the focus already.
+      else if (event.key !== "Tab") early.add(event);
+    }
     window.addEventListener("keydown", collect);
     window.addEventListener("pointerdown", early.forget);
     return () => {
