@@ -85,7 +85,7 @@ test("a shop sets up a pipeline and moves deals through it, and all pages show t
   await page.getByLabel("Reason").fill("Went with a cheaper quote");
   await press("Save");
   await column("Lost").getByText("Staircase").click();
-  await page.getByText("Went with a cheaper quote").waitFor();
+  await page.getByText("Went with a cheaper quote").first().waitFor();
   await page.getByText("Staircase in oak").waitFor();
   await page.keyboard.press("Escape");
   await expect

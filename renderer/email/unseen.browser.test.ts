@@ -23,6 +23,14 @@ mailTest(
       page.evaluate(() =>
         document.querySelector<HTMLElement>("[aria-label^='Check for']")?.click(),
       );
+    /** Checking the mail also tells the server what was read. */
+    const untilAllSeen = () =>
+      expect
+        .poll(async () => {
+          await checkMail();
+          return unseenAtServer();
+        })
+        .toEqual([]);
     const write = (text: string, id: string) => {
       const references: Record<string, string> =
         id === "one" ? {} : { References: "<one@far.test>" };
@@ -43,7 +51,7 @@ mailTest(
     await write("Or Wednesday?", "two");
     await checkMail();
     await newEmail.click();
-    await expect.poll(unseenAtServer).toEqual([]);
+    await untilAllSeen();
     expect(await page.getByText("Or Wednesday?").last().boundingBox()).toMatchObject({
       y: expect.toSatisfy((y) => y > 100 && y < 780),
     });
@@ -63,7 +71,7 @@ mailTest(
     await go("dashboard");
     await page.getByRole("link", { name: /emailed “Tuesday\?”/ }).click();
     await page.getByText("4 messages").waitFor();
-    await expect.poll(unseenAtServer).toEqual([]);
+    await untilAllSeen();
     await go("dashboard");
     await page.getByText("Every text and email has been read.").waitFor();
   },

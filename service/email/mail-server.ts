@@ -6,14 +6,13 @@
  *   const server = await startMailServer();
  *   test.skipIf(!server)("…", …);
  */
-import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { spawn, spawnSync } from "node:child_process";
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
-import { afterAll } from "vitest";
 
 export interface MailServer {
   /** With the host "127.0.0.2" it is the same server with STARTTLS, like a server on the internet. */
@@ -42,14 +41,9 @@ async function begin(): Promise<MailServer> {
   if (isRoot) spawnSync("chown", ["-R", `${user}:${group}`, dir]);
 
   const world = join(dir, "mail/world/Maildir");
-  const running = [
-    run("aiosmtpd", "-n", "-l", `127.0.0.1:${ports[3]}`, "-c", "aiosmtpd.handlers.Mailbox", world),
-    run("dovecot", "-F", "-c", join(dir, "dovecot.conf")),
-  ];
-  afterAll(async () => {
-    await Promise.all(running.map(ended));
-    rmSync(dir, { recursive: true, force: true });
-  });
+  const [, , , worldPort] = ports;
+  run(dir, `aiosmtpd -n -l 127.0.0.1:${worldPort} -c aiosmtpd.handlers.Mailbox ${world}`);
+  run(dir, `dovecot -F -c ${join(dir, "dovecot.conf")}`);
   for (const port of ports) await answers(port);
   return {
     mailbox: (address, host = "127.0.0.1") => mailboxAt(address, host, ports),
@@ -78,19 +72,14 @@ function isInstalled(): boolean {
   return version("dovecot").startsWith("2.3.") && version("aiosmtpd") !== "";
 }
 
-/** Starts a program that ends when this process ends, for whatever reason. */
-function run(...command: string[]): ChildProcess {
-  const asNobody = ["setpriv", "--reuid=nobody", "--regid=nogroup", "--clear-groups"];
-  const whole = isRoot ? [...asNobody, ...command] : command;
-  return spawn("sh", ["-c", '"$@" & cat; kill $!; wait', "sh", ...whole], {
-    stdio: ["pipe", "ignore", "ignore"],
-  });
-}
-
-async function ended(child: ChildProcess): Promise<void> {
-  const end = new Promise((resolve) => child.once("exit", resolve));
-  child.stdin?.end();
-  await end;
+/**
+ * Starts a program that ends with this process, for whatever reason, and then deletes the folder. It doesn't end with a
+ * test file, because one process runs many files with browsers.
+ */
+function run(dir: string, command: string): void {
+  const asNobody = isRoot ? "setpriv --reuid=nobody --regid=nogroup --clear-groups " : "";
+  const script = `${asNobody}${command} & cat; kill $!; wait; rm -rf ${dir}`;
+  spawn("sh", ["-c", script], { stdio: ["pipe", "ignore", "ignore"] });
 }
 
 async function freePorts(many: number): Promise<number[]> {
