@@ -14,6 +14,7 @@ export const campaignMigrations: Migration[] = [
   {
     name: "campaigns:1",
     writtenAt: "2026-12-31T23:28",
+    // The table `campaign_recipients` is older: `texts/schema.ts` creates it.
     run: `
       -- content, steps, ab_test_config, audience_filter, sending_window and totals are JSON.
       ${recordTable(
@@ -156,6 +157,8 @@ export const campaignMigrations: Migration[] = [
   {
     name: "campaigns:standing",
     writtenAt: "2027-01-01T10:51",
+    // `stands_since`: since when the campaign can't send, because its provider can't be reached or refuses.
+    // `written_at`: when the message of a planned campaign was last changed. It isn't sent while somebody is writing.
     run: `
       ALTER TABLE campaigns ADD COLUMN stands_since TEXT;
       ALTER TABLE campaigns ADD COLUMN written_at TEXT;
