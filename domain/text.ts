@@ -45,6 +45,15 @@ export function foldText(...values: (string | null | undefined)[]): string {
     .replace(SPECIAL_OR_APOSTROPHE, (letter) => SPECIAL_LETTERS[letter] ?? "");
 }
 
+/** Returns the text as `foldText` does, with one space in place of punctuation. */
+export const foldWords = (text: string | null | undefined): string =>
+  foldText(text)
+    .replace(/[^\p{L}\p{N}]+/gu, " ")
+    .trim();
+
+/** Returns the different words of a list, as `foldText` writes them. */
+export const wordSet = (list: string): Set<string> => new Set(foldText(list).trim().split(/\s+/));
+
 /** As many characters as a whole name has. */
 const UNSPACED =
   /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}ー々]{2,6}$/u;

@@ -1,5 +1,5 @@
 /** The tags, deal stages, contact statuses and additional pipelines with which each trade starts. */
-import { foldText } from "./text.ts";
+import { foldText, foldWords } from "./text.ts";
 
 export interface Trade {
   label: string;
@@ -146,9 +146,7 @@ export function tradeOf(id: string | null | undefined): Trade {
 
 /** Finds the trade in a user's own words: "Roofing & gutters" is home services. */
 export function findTrade(typed: string): TradeId | undefined {
-  const words = ` ${foldText(typed)
-    .replace(/[^\p{L}\p{N}]+/gu, " ")
-    .trim()} `;
+  const words = ` ${foldWords(typed)} `;
   const trades = Object.entries(TRADES).filter(([id]) => id !== "other") as [TradeId, Trade][];
   const named = trades.find(([id, { label }]) => id === typed || ` ${foldText(label)} ` === words);
   const meant = trades.find(([, trade]) =>

@@ -1,5 +1,5 @@
 /** Reads columns that say who wants no messages, or who has agreed to get newsletters. */
-import { foldText } from "../text.ts";
+import { foldText, wordSet } from "../text.ts";
 
 export const OPTED_OUT = "opted_out";
 
@@ -39,8 +39,6 @@ const channelsIn = (text: string): Channel[] => [
   ...(/sms|text|call/.test(text) ? (["sms"] as const) : []),
   ...(/e[ -]?mail/.test(text) ? (["email"] as const) : []),
 ];
-
-const wordSet = (text: string) => new Set(foldText(text).trim().split(/\s+/));
 
 /** The second part is "false", as spreadsheets write it in each language. */
 const NO = wordSet(

@@ -5,7 +5,7 @@
  */
 import { type CountryCode, countryByName } from "../countries.ts";
 import { nationalForm, numberOfExtension, phoneKey, readPhone } from "../phone.ts";
-import { foldText } from "../text.ts";
+import { foldText, foldWords } from "../text.ts";
 import { type ImportContactRow, normalizeImportEmail } from "./contacts.ts";
 import { type StreetIndex, streetIndex, streetKey } from "./streets.ts";
 
@@ -151,22 +151,20 @@ export function isInitialOf(short: string, long: string): boolean {
 }
 
 const lettersIn = (text: string | null | undefined) => foldText(text).replace(/[^\p{L}]/gu, "");
-/** Keeps digits, because some lists call people "Customer 1001". */
-const wordsIn = (text: string | null) =>
-  foldText(text)
-    .replace(/[^\p{L}\p{N}]+/gu, " ")
-    .trim();
 
 const eitherBegins = (a: string, b: string) => a.startsWith(b) || b.startsWith(a);
 
-/** A first name that only repeats the start of the email address counts as none. */
+/**
+ * A first name that only repeats the start of the email address counts as none. Digits stay, because some lists call
+ * people "Customer 1001".
+ */
 export function namePartsOf(
   email: string | null,
   { first_name, last_name }: Pick<ImportContactRow, "first_name" | "last_name">,
 ): NameParts {
-  const last = wordsIn(last_name).replaceAll(" ", "");
+  const last = foldWords(last_name).replaceAll(" ", "");
   const isStandIn = !last && lettersIn(email?.replace(/@.*/, "")) === lettersIn(first_name);
-  return { first: isStandIn ? "" : wordsIn(first_name), last };
+  return { first: isStandIn ? "" : foldWords(first_name), last };
 }
 
 const MAY_HAVE_EXTENSION = /[\p{L}#;~,]/u;

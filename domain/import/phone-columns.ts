@@ -1,5 +1,5 @@
 /** Finds columns with phone numbers by the words of their headers. */
-import { foldText } from "../text.ts";
+import { wordSet } from "../text.ts";
 
 /**
  * The key for further phone numbers, one in each line. They fill an empty phone field, otherwise they go to the notes.
@@ -8,8 +8,6 @@ export const MORE_PHONES = "more_phones";
 
 /** True for "Phone 3" and "Other Phone", so that they don't replace "Phone 2" or "Business Phone". */
 export const isFurtherPhone = (header: string): boolean => /\b([3-9]|other)\b/i.test(header);
-
-const wordSet = (text: string) => new Set(foldText(text).trim().split(/\s+/));
 
 const PHONE = wordSet(
   `phone telephone tel mobile cell cellphone mob whatsapp telefon telefonnummer mobilfunk mobil mobilnummer mobiltelefon handy handynummer

@@ -2,7 +2,7 @@
  * Tells people of one name apart if neither a number nor an email address is known: whoever lives in another street is
  * somebody else.
  */
-import { foldText } from "../text.ts";
+import { foldWords } from "../text.ts";
 
 export interface StreetIndex<Item> {
   /** Returns who lives in the street, or somebody without a street. Without a street, it may be anybody. */
@@ -35,8 +35,5 @@ export function streetIndex<Item>(): StreetIndex<Item> {
 export function streetKey(street: string | null | undefined): string {
   const parts = (street ?? "").split(",");
   const withNumber = parts.slice(0, parts.findIndex((part) => /\d/.test(part)) + 1);
-  return foldText(withNumber.join(" ") || street)
-    .replace(/[^\p{L}\p{N}]+/gu, " ")
-    .trim()
-    .replace(/str(?:asse|eet)?(?= |$)/g, "st");
+  return foldWords(withNumber.join(" ") || street).replace(/str(?:asse|eet)?(?= |$)/g, "st");
 }

@@ -1,6 +1,6 @@
 /** Adds the addresses of imported records, and completes those that lack a part. */
 import type { AddressFields } from "../../domain/api/records.ts";
-import { foldText } from "../../domain/text.ts";
+import { foldWords } from "../../domain/text.ts";
 import { type AddressOwner, addressesOf, insertAddress } from "../core/records/addresses.ts";
 import { refreshSearch, type Searchable } from "../core/records/search.ts";
 import { type Tx, update } from "../core/store/account.ts";
@@ -53,14 +53,10 @@ const isEmpty = (address: AddressFields): boolean => PARTS.every((name) => !addr
 /** Whether the first address says all that the second one says. "12 Main St, Suite 4" includes "12 Main St". */
 const includes = (whole: AddressFields, part: AddressFields): boolean =>
   PARTS.every((name) => {
-    const [a, b] = [lettersIn(whole[name]), lettersIn(part[name])];
+    const [a, b] = [foldWords(whole[name]), foldWords(part[name])];
     return !b || (name === "street" ? `${a} `.startsWith(`${b} `) : compact(a) === compact(b));
   });
 
-const lettersIn = (text: string | null | undefined) =>
-  foldText(text)
-    .replace(/[^\p{L}\p{N}]+/gu, " ")
-    .trim();
 /** Some people write a postal code with a space, and others without. */
 const compact = (text: string) => text.replaceAll(" ", "");
 
