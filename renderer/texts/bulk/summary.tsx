@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { FromNumberPicker } from "../../records/messages/from-number.tsx";
+import { FromNumberPicker, senderNumber } from "../../records/messages/from-number.tsx";
 import { PlannedNote } from "../../records/messages/planned-note.tsx";
 import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { countOf } from "../../ui/counts.ts";
@@ -19,7 +19,7 @@ interface SendSummaryProps {
 
 export function SendSummary(props: SendSummaryProps) {
   const { rows, count, cost, fromId, onFrom, sendAt, onSendAt } = props;
-  const numbers = usePhoneNumbers();
+  const numbers = usePhoneNumbers() ?? [];
   return (
     <>
       <h3 className="text-lead">Ready to send to {countOf(count, "contact")}</h3>
@@ -32,9 +32,13 @@ export function SendSummary(props: SendSummaryProps) {
         ))}
         <Row label="From">
           <span className="-ml-2">
-            <FromNumberPicker value={fromId} onChange={onFrom} />
+            <FromNumberPicker
+              numbers={numbers}
+              sender={senderNumber(numbers, fromId)}
+              onChange={onFrom}
+            />
           </span>
-          {!fromId && numbers && numbers.length > 1 && (
+          {!fromId && numbers.length > 1 && (
             <span className="text-muted text-small">· or the number that a contact prefers</span>
           )}
         </Row>

@@ -5,7 +5,7 @@ import { smsPhoneOf } from "../../../domain/phone.ts";
 import { apiClient } from "../../api/client.ts";
 import { CarrierStrip } from "../../records/messages/carrier-strip.tsx";
 import { FilledForNote } from "../../records/messages/filled-template.tsx";
-import { FromNumberPicker, shownNumber } from "../../records/messages/from-number.tsx";
+import { FromNumberPicker, senderNumber } from "../../records/messages/from-number.tsx";
 import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
 import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
 import { PlannedNote } from "../../records/messages/planned-note.tsx";
@@ -56,8 +56,8 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
   const blocked = smsBlockReason(useSmsSendStatus());
   const phone = recipient && smsPhoneOf(recipient);
   const numbers = usePhoneNumbers() ?? [];
-  const senderId = shownNumber(numbers, fromId, recipient?.preferred_twilio_number_id)?.id;
-  const pictures = useSmsPictures(phone, senderId);
+  const sender = senderNumber(numbers, fromId, recipient?.preferred_twilio_number_id);
+  const pictures = useSmsPictures(phone, sender?.phone_number);
   const drop = usePictureDrop(pictures);
 
   const isEmpty = body.trim() === "" && pictures.items.length === 0;
@@ -70,7 +70,7 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
     setSending(true);
     try {
       const { id } = recipient;
-      await apiClient.sms.send(phone, text.ready(), id, senderId, sendAt, pictures.mediaIds);
+      await apiClient.sms.send(phone, text.ready(), id, sender?.id, sendAt, pictures.mediaIds);
       toast.success(sendAt ? `Scheduled for ${localTime(sendAt)}.` : "Message sent.");
     } catch (failure) {
       if (!showSendError(failure)) return setSending(false);
@@ -93,9 +93,9 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
       footerStart={
         <span className="-ml-2">
           <FromNumberPicker
-            value={fromId}
+            numbers={numbers}
+            sender={sender}
             onChange={setFromId}
-            preferredId={recipient?.preferred_twilio_number_id}
             disabled={isSending || blocked !== null}
           />
         </span>

@@ -1,10 +1,11 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { SmsThread } from "../../../bridge/contract/texts.ts";
 import type { Contact } from "../../../domain/api/contacts.ts";
+import type { TwilioNumber } from "../../../domain/api/phone.ts";
 import { fillIfSafe, fillTemplateVariables } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
 import { SetupNotice } from "../../dashboard/index.ts";
-import { FromNumberPicker, shownNumber } from "../../records/messages/from-number.tsx";
+import { FromNumberPicker, senderNumber } from "../../records/messages/from-number.tsx";
 import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
 import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { TextLength } from "../../records/messages/text-length.tsx";
@@ -53,7 +54,7 @@ export function Composer(props: ComposerProps) {
 }
 
 interface WriteBoxProps extends ComposerProps {
-  numbers: NonNullable<ReturnType<typeof usePhoneNumbers>>;
+  numbers: readonly TwilioNumber[];
 }
 
 function WriteBox(props: WriteBoxProps) {
@@ -66,8 +67,8 @@ function WriteBox(props: WriteBoxProps) {
   const preferredId =
     contact?.preferred_twilio_number_id ??
     numbers.find(({ phone_number }) => phone_number === ownNumber)?.id;
-  const senderId = shownNumber(numbers, fromId, preferredId)?.id;
-  const pictures = useSmsPictures(phone, senderId);
+  const sender = senderNumber(numbers, fromId, preferredId);
+  const pictures = useSmsPictures(phone, sender?.phone_number);
   const drop = usePictureDrop(pictures);
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => {
@@ -99,7 +100,7 @@ function WriteBox(props: WriteBoxProps) {
       await unseenAnswers.assertNone();
       const body = text.includes("{{") ? await fillFields(text) : text;
       const { mediaIds } = pictures;
-      const sent = await apiClient.sms.send(phone, body, contactId, senderId, null, mediaIds);
+      const sent = await apiClient.sms.send(phone, body, contactId, sender?.id, null, mediaIds);
       unseenAnswers.ignore(sent.id);
     } catch (failure) {
       mayBeSent = showSendError(failure);
@@ -141,9 +142,9 @@ function WriteBox(props: WriteBoxProps) {
       {!contactId && phone && <AddContactPrompt phone={phone} onAdded={onSent} />}
       <div className="-mr-1 -mb-1 -ml-2 flex items-center gap-1">
         <FromNumberPicker
-          value={fromId}
+          numbers={numbers}
+          sender={sender}
           onChange={setFromId}
-          preferredId={preferredId}
           disabled={isSending}
         />
         <TemplateButton

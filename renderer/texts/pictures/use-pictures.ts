@@ -1,7 +1,6 @@
 /** The pictures of an unsent message are resized and uploaded one after the other. */
 import { useRef, useState } from "react";
 import { apiClient } from "../../api/client.ts";
-import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { isNorthAmerican } from "./country.ts";
 import { pictureLimit, prepareMmsPicture } from "./prepare.ts";
@@ -27,17 +26,8 @@ export interface SmsPictures {
   remove: (key: string) => void;
 }
 
-export function useSmsPictures(
-  toPhone: string | null,
-  /** If missing, the default number is used. */
-  fromNumberId: string | null | undefined,
-): SmsPictures {
-  const numbers = usePhoneNumbers() ?? [];
-  const from =
-    numbers.find(({ id }) => id === fromNumberId) ??
-    numbers.find(({ is_default }) => is_default) ??
-    numbers[0];
-  const isAbroad = [toPhone, from?.phone_number].some((phone) => phone && !isNorthAmerican(phone));
+export function useSmsPictures(toPhone: string | null, fromPhone: string | undefined): SmsPictures {
+  const isAbroad = [toPhone, fromPhone].some((phone) => phone && !isNorthAmerican(phone));
   const blockedReason = isAbroad ? MMS_COUNTRY_ERROR : null;
 
   const [items, setItems] = useState<readonly PictureItem[]>([]);
