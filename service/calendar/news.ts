@@ -11,7 +11,13 @@ import {
   movedDates,
 } from "./compare-dates.ts";
 import { newLocation } from "./known-dates.ts";
-import { comingParts, compareRepeat, endOf, type RepeatPart } from "./repeat-rule.ts";
+import {
+  comingParts,
+  compareRepeat,
+  endOf,
+  type RepeatChange,
+  type RepeatPart,
+} from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
 import { nextDate } from "./series-dates.ts";
 
@@ -40,24 +46,23 @@ export function newsFor(db: Db, booking: Booking, now: string): News | undefined
     // Dates that were deleted before the first one don't concern this guest.
     return { kind: "meeting", parts, moved: exceptions(db, booking, now, parts[0]?.first) };
   }
-  if (repeats && start_at) {
-    const news = repeatNews(db, booking, now);
-    if (news) return news;
-  }
   // Checks each date of a series, because the first one may be long over.
+  const moved = repeats || told_dates ? movedDates(db, booking, now) : [];
+  const news = repeats && start_at ? repeatNews(db, booking, moved, now) : undefined;
+  if (news) return news;
   if (told_dates || (repeats && told_repeat)) {
-    const moved = movedDates(db, booking, now);
     return moved.length > 0 ? { kind: "dates", moved } : undefined;
   }
   return hasSingleChanged(db, booking, now) ? { kind: "meeting", parts: [], moved: [] } : undefined;
 }
 
 /** Says how a series repeats now, if its guest doesn't know that. Returns undefined if the changed dates say enough. */
-function repeatNews(db: Db, booking: Booking, now: string): News | undefined {
-  const moved = movedDates(db, booking, now);
-  const change = changeOfRule(db, booking, moved, now);
+function repeatNews(db: Db, booking: Booking, moved: MovedDate[], now: string): News | undefined {
+  const coming = comingParts(db, booking.task_id, now);
+  const part = coming.at(-1);
+  const change = part && findRuleChange(booking, part, moved);
   if (!change) return undefined;
-  const { part, former, knownFrom, isOtherRule, isLonger, isShorter } = change;
+  const { former, knownFrom, isOtherRule, isLonger, isShorter } = change;
   const [first] = moved;
   const { newDay, last, lastDay } = compareDates(db, booking, now, isLonger ? part.first : "");
   if (!newDay && !isOtherRule && !isLonger && !isShorter) return undefined;
@@ -71,8 +76,8 @@ function repeatNews(db: Db, booking: Booking, now: string): News | undefined {
   if (!first && !newDay && !isAboutLaterDates) return undefined;
 
   // The owner may have changed the rule twice before the guest was told.
-  const coming = comingParts(db, booking.task_id, now);
   const firstPart = coming.findIndex((each) => newDay && newDay <= (endOf(each) ?? "9999"));
+  // Without a new date, `firstPart` is -1, which stands for the last part.
   const [next = part, ...later] = coming.slice(firstPart);
   // The new rule doesn't say what happens to dates before it, to dates that followed a third rule, or to single ones.
   const dayOf = (start: string) => dateKeyInZone(Date.parse(start), part.stretch.zone);
@@ -90,20 +95,18 @@ function repeatNews(db: Db, booking: Booking, now: string): News | undefined {
   };
 }
 
-function changeOfRule(db: Db, booking: Booking, moved: MovedDate[], now: string) {
-  const { told_dates, told_repeat, task_id } = booking;
+/** Returns undefined if the guest needn't hear of the rule. */
+function findRuleChange(
+  { told_dates, told_repeat }: Booking,
+  part: RepeatPart,
+  moved: MovedDate[],
+): RepeatChange | undefined {
+  if (told_repeat) return compareRepeat(part, told_repeat);
   // The meeting has just begun to repeat, or the booking comes from a backup that doesn't name the rule.
-  const isRuleUnknown = !told_repeat && (!told_dates || moved.length > MAX_DATES);
-  const part = isRuleUnknown ? comingParts(db, task_id, now).at(-1) : undefined;
-  if (!part) return compareRepeat(db, booking, now);
-  return {
-    part,
-    former: null,
-    knownFrom: "",
-    isOtherRule: false,
-    isLonger: true,
-    isShorter: false,
-  };
+  const isRuleNew = !told_dates || moved.length > MAX_DATES;
+  return isRuleNew
+    ? { former: null, knownFrom: "", isOtherRule: false, isLonger: true, isShorter: false }
+    : undefined;
 }
 
 function hasSingleChanged(db: Db, booking: Booking, now: string): boolean {

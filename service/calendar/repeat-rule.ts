@@ -93,10 +93,9 @@ export function presentRepeat(db: Db, root: string): string | null {
   return JSON.stringify(repeat);
 }
 
-interface RepeatChange {
-  part: RepeatPart;
-  /** The rule that the guest knows: "every Tuesday at 10:00 AM" */
-  former: string;
+export interface RepeatChange {
+  /** The rule that the guest knows: "every Tuesday at 10:00 AM". Null if the guest knows none. */
+  former: string | null;
   /** The first day for which the guest knows that rule. */
   knownFrom: string;
   isOtherRule: boolean;
@@ -104,22 +103,16 @@ interface RepeatChange {
   isShorter: boolean;
 }
 
-/** Compares how a series repeats now with what its guest was told. Returns undefined if that isn't known, or it is over. */
-export function compareRepeat(
-  db: Db,
-  { task_id, told_repeat }: { task_id: string; told_repeat: string | null },
-  now: string,
-): RepeatChange | undefined {
-  const part = comingParts(db, task_id, now).at(-1);
-  if (!told_repeat || !part) return undefined;
+/** Compares the last part of a series with what its guest was told. */
+export function compareRepeat({ stretch }: RepeatPart, told_repeat: string): RepeatChange {
   const told: ToldRepeat = JSON.parse(told_repeat);
   const { from: knownFrom = "" } = told;
-  const until = lastDay(part.stretch);
-  const isOtherRule = told.rule !== ruleOf(part.stretch);
+  const until = lastDay(stretch);
+  const isOtherRule = told.rule !== ruleOf(stretch);
   const isLonger = Boolean(told.until && (!until || until > told.until));
   const isShorter = told.until !== undefined && until !== null && until < (told.until ?? "9999");
   const former = ruleInWords(told.rule) + untilWhen(told.until ?? null, " ");
-  return { part, former, knownFrom, isOtherRule, isLonger, isShorter };
+  return { former, knownFrom, isOtherRule, isLonger, isShorter };
 }
 
 /** "It repeats every week until Tuesday, May 25, 2027." */
