@@ -1,7 +1,7 @@
 /** Finds the country of a time zone or of a name in many languages, and formats countries in addresses. */
 import { type CountryCode, getCountries } from "libphonenumber-js/min";
 import { foldText } from "./text.ts";
-import { canonicalZone, zonesOf } from "./zones.ts";
+import { canonicalZone, timeZonesOf } from "./zones.ts";
 
 export type { CountryCode };
 
@@ -10,7 +10,9 @@ let zones: Map<string, CountryCode> | undefined;
 /** Returns undefined for zones without a country, such as UTC. */
 export function countryOfZone(zone: string): CountryCode | undefined {
   // Building the map takes about 60 ms, once.
-  zones ??= new Map(getCountries().flatMap((code) => zonesOf(code).map((zone) => [zone, code])));
+  zones ??= new Map(
+    getCountries().flatMap((code) => timeZonesOf(code).map((zone) => [zone, code])),
+  );
   return zones.get(canonicalZone(zone));
 }
 

@@ -28,11 +28,11 @@ export function isZone(zone: string): boolean {
   }
 }
 
-/** Some zones have several names, for example because they were renamed. `zonesOf` contains only one of them. */
+/** Some zones have several names, for example because they were renamed. `timeZonesOf` contains only one of them. */
 export const canonicalZone = (zone: string): string =>
   new Intl.DateTimeFormat("en", { timeZone: zone }).resolvedOptions().timeZone;
 
-export const zonesOf = (country: string): string[] =>
+export const timeZonesOf = (country: string): string[] =>
   new Intl.Locale(`und-${country}`).getTimeZones() ?? [];
 
 /**
@@ -40,7 +40,7 @@ export const zonesOf = (country: string): string[] =>
  * the day, because some places keep the same clocks in summer only.
  */
 export function zoneInWords(zone: string, time: number | Date): string {
-  if (["US", "CA"].some((country) => zonesOf(country).includes(canonicalZone(zone)))) {
+  if (["US", "CA"].some((country) => timeZonesOf(country).includes(canonicalZone(zone)))) {
     const format = new Intl.DateTimeFormat("en", { timeZone: zone, timeZoneName: "longGeneric" });
     const name = format.formatToParts(time).find(({ type }) => type === "timeZoneName");
     if (name) return name.value;

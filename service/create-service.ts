@@ -11,7 +11,7 @@ import { prepareFolder } from "./core/data-folder.ts";
 import { openAccountsInPath } from "./core/guests/private-links.ts";
 import { replyToFailure } from "./core/http/failure.ts";
 import { isHeavy, startHelpers } from "./core/http/helpers.ts";
-import { replyToRepeated, tellHowLongRepliesAreRemembered } from "./core/http/repeated-requests.ts";
+import { addRememberedSeconds, replyToRepeated } from "./core/http/repeated-requests.ts";
 import { SQL_PATH } from "./core/http/sql-proxy.ts";
 import { startSqlWorkers } from "./core/http/sql-workers.ts";
 import { identityById, openDirectory } from "./core/identity/directory.ts";
@@ -163,7 +163,7 @@ function serveAreas(app: Hono, service: Service, areas: Area[]): void {
   app.onError(replyToFailure);
   // Older desktops recognise by these first words that the service is older than they are, so don't change them.
   app.notFound((c) => replyToFailure(refuse("NOT_FOUND", `There is nothing at ${c.req.path}.`)));
-  app.use("/", tellHowLongRepliesAreRemembered);
+  app.use("/", addRememberedSeconds);
   app.use(async (c, next) => {
     await openAccountsInPath(service, c.req.path);
     await next();

@@ -87,7 +87,7 @@ const CONTACT_VARIABLES = TRIGGER_ENTITY_VARIABLES.map(({ key, label }) => ({
   label,
 }));
 
-export interface VariableGroup {
+interface VariableGroup {
   title: string;
   variables: readonly Variable[];
 }

@@ -11,7 +11,7 @@ export const CLEAR_WAIT_UNTIL = {
  * In seconds. A run doesn't stop for a wait of up to this length, even within a branch, and doesn't check the contact
  * again.
  */
-export const MAX_INLINE_WAIT_SECONDS = 60;
+const MAX_INLINE_WAIT_SECONDS = 60;
 
 export const isShortWait = ({ until_date, until_time, delay_seconds }: StepConfig): boolean =>
   until_date == null && !until_time && (delay_seconds ?? 0) <= MAX_INLINE_WAIT_SECONDS;

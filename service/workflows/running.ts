@@ -30,7 +30,7 @@ import { clockTime, done, stepContext } from "./steps/context.ts";
 import { ACTIONS, isOutside } from "./steps/index.ts";
 import { isMet, recordOf } from "./values.ts";
 import { waitLength } from "./wait-length.ts";
-import { endWithoutDate, passDate, resumeRun, waitUntil } from "./waits.ts";
+import { endWithoutDate, resumeRun, setDeadlineForPassedDate, waitUntil } from "./waits.ts";
 
 export interface RunPayload {
   id: string;
@@ -179,7 +179,8 @@ function waitIn(tx: Tx, active: ActiveRun, step: WorkflowStep): HasStopped {
   const length = waitLength(tx, run, step.config);
   if (!length) endWithoutDate(tx, run, step);
   else if (length.until <= tx.now) {
-    if (step.config.until_date != null) passDate(tx, run, step.config, length.until);
+    if (step.config.until_date != null)
+      setDeadlineForPassedDate(tx, run, step.config, length.until);
     return finishStep(tx, active, step, done("Its time had come", length.output));
   } else if (length.isShort) {
     const detail = `Until ${clockTime(tx, length.until)}`;

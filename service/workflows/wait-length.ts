@@ -1,7 +1,7 @@
 /** Computes when a wait ends. */
 import type { StepConfig } from "../../domain/api/workflows.ts";
 import { nextTime } from "../../domain/due-times.ts";
-import { MAX_INLINE_WAIT_SECONDS } from "../../domain/workflows/waits.ts";
+import { isShortWait } from "../../domain/workflows/waits.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 import { refuse } from "../core/refusal.ts";
 import { accountZone } from "../core/settings/zone.ts";
@@ -23,8 +23,7 @@ export function waitLength(tx: Tx, run: Run, config: StepConfig): WaitLength | u
   const end = endOfWait(tx, run, config);
   if (end === undefined) return undefined;
   const delay_seconds = Math.max(0, Math.ceil((end - Date.parse(tx.now)) / 1_000));
-  const isUntil = config.until_date != null || Boolean(config.until_time);
-  const isShort = !isUntil && delay_seconds <= MAX_INLINE_WAIT_SECONDS;
+  const isShort = isShortWait({ ...config, delay_seconds });
   const output = { delay_seconds, resumed_from: isShort ? "inline" : "cron" };
   return { until: new Date(end).toISOString(), isShort, output };
 }

@@ -110,7 +110,12 @@ function setDeadline(tx: Tx, run: Run, config: StepConfig, due: string, isForDay
  * "See you tomorrow" until the date's own day begins, and "See you today" until that day ends. Messages for the day of a date
  * that has long passed aren't held back, because they may be about something that began then.
  */
-export function passDate(tx: Tx, run: Run, config: StepConfig, planned: string): void {
+export function setDeadlineForPassedDate(
+  tx: Tx,
+  run: Run,
+  config: StepConfig,
+  planned: string,
+): void {
   const isLongOver = !config.until_offset_days && runDeadline(tx, planned, true) <= tx.now;
   const isForDay = isBeforeDate(config) && !isLongOver;
   setDeadline(tx, run, config, isForDay ? planned : tx.now, isForDay);

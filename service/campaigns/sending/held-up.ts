@@ -13,7 +13,7 @@ import type { SentCampaign } from "../campaigns.ts";
 import { type Recipient, recipientById } from "./recipients.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
 
-export interface Obstacle {
+interface Obstacle {
   refusal: Refusal;
   /**
    * When the mailbox or Twilio could first not be read. Somebody who became a contact later can't have answered there before,

@@ -21,7 +21,7 @@ interface Answer {
 }
 
 /** Adds the header by which desktops see whether they may repeat a late request. */
-export async function tellHowLongRepliesAreRemembered(c: Context, next: Next): Promise<void> {
+export async function addRememberedSeconds(c: Context, next: Next): Promise<void> {
   await next();
   c.header(REMEMBERED_SECONDS_HEADER, String(KEEP_UNSTORED_MS / 1_000));
 }

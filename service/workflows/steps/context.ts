@@ -63,9 +63,10 @@ export function fill(text: string, values: RunValues, options: TemplateOptions =
   if (PLACEHOLDER.test(text)) {
     throw refuse("INVALID_BODY", "Put your own address in the place of CHANGE-ME first.");
   }
-  // Texts are only encoded for other programs, which can read whole objects as JSON. People can't.
-  const read = options.encode && ((path: string) => textOf(valueAt(values, path)));
-  const defaults = read ? { read } : templateOptionsOf(values);
+  // Other programs can read whole objects as JSON. People can't.
+  const defaults = options.isData
+    ? { read: (path: string) => textOf(valueAt(values, path)) }
+    : templateOptionsOf(values);
   return fillTemplateVariables(text, {}, { ...defaults, ...options }).trim();
 }
 
