@@ -17,7 +17,7 @@ import { refuse } from "../core/refusal.ts";
 import { insert, type Tx, update } from "../core/store/account.ts";
 import { recordChange } from "../core/store/change.ts";
 import type { Db } from "../core/store/sqlite.ts";
-import { setCustomFieldValues } from "../tags/custom-fields.ts";
+import { setCustomFieldValues } from "../tags/custom-values.ts";
 
 /** The contacts, deals and tasks of a deleted company stay. They show no company until it is restored. */
 export const companyKind: RecordKind = {

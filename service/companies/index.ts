@@ -4,7 +4,7 @@ import type { Area } from "../core/area.ts";
 import { readBody } from "../core/http/read.ts";
 import { addressRoutes } from "../core/records/addresses.ts";
 import { recycleRoutes } from "../core/records/routes.ts";
-import { customFieldValuesOf } from "../tags/custom-fields.ts";
+import { customFieldValuesOf } from "../tags/custom-values.ts";
 import {
   companyAddresses,
   companyKind,

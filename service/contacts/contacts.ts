@@ -25,7 +25,7 @@ import { accountCountry, typedPhone } from "../core/settings/country.ts";
 import { insert, type Tx, update } from "../core/store/account.ts";
 import { recordChange } from "../core/store/change.ts";
 import type { Db } from "../core/store/sqlite.ts";
-import { setCustomFieldValues } from "../tags/custom-fields.ts";
+import { setCustomFieldValues } from "../tags/custom-values.ts";
 
 export const contactKind: RecordKind = {
   entity: "contact",

@@ -15,7 +15,7 @@ import type { App, Area } from "../core/area.ts";
 import { count, readBody, readQuery, text } from "../core/http/read.ts";
 import { addressRoutes } from "../core/records/addresses.ts";
 import { recycleRoutes } from "../core/records/routes.ts";
-import { customFieldValuesOf } from "../tags/custom-fields.ts";
+import { customFieldValuesOf } from "../tags/custom-values.ts";
 import { updateContacts } from "./bulk.ts";
 import { clearConsent, consentOf, recordConsent } from "./consent.ts";
 import {

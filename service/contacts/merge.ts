@@ -17,7 +17,7 @@ import { writeInChunks } from "../core/store/chunks.ts";
 import { replyTo, runOnce } from "../core/store/once.ts";
 import { linksTo } from "../core/store/tables.ts";
 import { hasOptedOutOfTexts, unsubscribe } from "../sending/do-not-contact.ts";
-import { customFieldValuesOf } from "../tags/custom-fields.ts";
+import { customFieldValuesOf } from "../tags/custom-values.ts";
 import { createNote } from "../tasks/notes.ts";
 import { contactById, contactKind, contactSearch, findContact, fullName } from "./contacts.ts";
 import { moveLinks } from "./move-links.ts";

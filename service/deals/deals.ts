@@ -14,7 +14,7 @@ import { insert, type Tx, update } from "../core/store/account.ts";
 import { asOf, withoutEvents } from "../core/store/acting.ts";
 import { recordChange } from "../core/store/change.ts";
 import type { Db } from "../core/store/sqlite.ts";
-import { setCustomFieldValues } from "../tags/custom-fields.ts";
+import { setCustomFieldValues } from "../tags/custom-values.ts";
 import { dealCount, findStage, firstOpenStage, stageById, stageInPlaceOf } from "./stages.ts";
 
 export const dealKind: RecordKind = {

@@ -3,7 +3,7 @@ import type { DealDetailReply, DealReply } from "../../domain/api/deals.ts";
 import type { App, Area } from "../core/area.ts";
 import { readBody } from "../core/http/read.ts";
 import { recycleRoutes } from "../core/records/routes.ts";
-import { customFieldValuesOf } from "../tags/custom-fields.ts";
+import { customFieldValuesOf } from "../tags/custom-values.ts";
 import { createDeal, dealKind, loadDeal, placeRestoredDeals, updateDeal } from "./deals.ts";
 import { dealPatch, newDeal } from "./fields.ts";
 import { dealMigrations, dealTables } from "./schema.ts";

@@ -11,7 +11,8 @@ import { dayFirstKeys, readFieldValue } from "../../domain/typed.ts";
 import { columnValues } from "../core/records/request-schemas.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { accountAmountFormat } from "../deals/typed-value.ts";
-import { customFields, fieldValue } from "../tags/custom-fields.ts";
+import { customFields } from "../tags/custom-fields.ts";
+import { fieldValue } from "../tags/custom-values.ts";
 import { leftOutWarning } from "./shared.ts";
 
 type Cells<T extends FileTable> = Record<FileKey<T>, string | null>;

@@ -6,7 +6,7 @@ import { deleteRecords, restoreRecords } from "../core/records/lifecycle.ts";
 import { withUndo } from "../core/records/undo.ts";
 import type { Tx } from "../core/store/account.ts";
 import { type Client, testService } from "../testing.ts";
-import { customFieldValuesOf, setCustomFieldValues } from "./custom-fields.ts";
+import { customFieldValuesOf, setCustomFieldValues } from "./custom-values.ts";
 
 async function contact(client: Client): Promise<string> {
   const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {

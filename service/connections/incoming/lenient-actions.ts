@@ -7,7 +7,8 @@ import { textOf as wordsOf } from "../../../domain/workflows/mapping.ts";
 import { type ActionName, type Actions, act } from "../../actions.ts";
 import { Refusal } from "../../core/refusal.ts";
 import type { Tx } from "../../core/store/account.ts";
-import { accountValueFormat, customFields, fieldValue } from "../../tags/custom-fields.ts";
+import { customFields } from "../../tags/custom-fields.ts";
+import { accountValueFormat, fieldValue } from "../../tags/custom-values.ts";
 
 type Given = Record<string, unknown>;
 

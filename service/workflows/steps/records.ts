@@ -11,7 +11,8 @@ import { refuse, refuseField } from "../../core/refusal.ts";
 import { typedDay } from "../../core/settings/country.ts";
 import { accountZone } from "../../core/settings/zone.ts";
 import type { Db } from "../../core/store/sqlite.ts";
-import { accountValueFormat, customFields, fieldValue } from "../../tags/custom-fields.ts";
+import { customFields } from "../../tags/custom-fields.ts";
+import { accountValueFormat, fieldValue } from "../../tags/custom-values.ts";
 import {
   contactOf,
   done,
