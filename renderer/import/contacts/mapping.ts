@@ -48,6 +48,8 @@ const VAGUE_PHONE = /^\s*(sms|office|particular|abitazione|ufficio)\s*$/i;
 /** Corrects guesses that depend on the other columns. */
 function correctInContext(mapping: string[], headers: readonly string[]): string[] {
   const change = (column: number, target: string) => mapping.splice(column, 1, target);
+  const findColumn = (...names: string[]) =>
+    headers.findIndex((header) => names.includes(header.trim().toLowerCase()));
   /** Guesses skipped columns by the rest of their header, such as "Billing Name" or "Ship City". */
   const guessBehind = (prefix: RegExp, allowed: RegExp) => {
     for (const [column, header] of headers.entries()) {
@@ -63,11 +65,11 @@ function correctInContext(mapping: string[], headers: readonly string[]): string
       /^(Address|City|Province|Postal code|Country)$/,
     );
     // In Australia, the suburb is what others call the city.
-    const suburb = headers.findIndex((header) => /^\s*suburb\s*$/i.test(header));
+    const suburb = findColumn("suburb");
     if (suburb >= 0 && !mapping.includes("City")) change(suburb, "City");
   }
   // Turkish lists have "Ad" beside "Soyad". Elsewhere, "Ad" is an advertisement.
-  const ad = headers.findIndex((header) => /^\s*ad\s*$/i.test(header));
+  const ad = findColumn("ad");
   if (ad >= 0 && headers.some((header) => /^\s*soyad/i.test(header))) change(ad, "First name");
 
   const name = mapping.indexOf("Name");
@@ -77,12 +79,12 @@ function correctInContext(mapping: string[], headers: readonly string[]): string
   if (name >= 0 && missing && others.length === 0) change(name, missing);
 
   // If another column holds the job title, "Title" means "Mr." or "Dr.".
-  const title = headers.findIndex((header) => /^\s*tit(le|el)\s*$/i.test(header));
+  const title = findColumn("title", "titel");
   const hasTwo = mapping.indexOf("Position") !== mapping.lastIndexOf("Position");
   if (hasTwo && title >= 0) change(title, SKIP_COLUMN);
 
   // In Spanish and Portuguese, "Estado" is also the state of an address.
-  const state = headers.findIndex((header) => /^\s*estado\s*$/i.test(header));
+  const state = findColumn("estado");
   if (mapping.includes("City") && !mapping.includes("Province") && mapping[state] === "Status")
     change(state, "Province");
 
