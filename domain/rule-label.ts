@@ -26,7 +26,10 @@ const ORDINALS = new Map([
   [-1, "last"],
 ]);
 
-/** "Every week", "Every 2 weeks on Mon, Wed", "Every month on the last Friday". `day` is the day of the month of the first date. */
+/**
+ * Returns "Every week", "Every 2 weeks on Mon, Wed", or "Every month on the last Friday". `day` is the day of the month
+ * on which the first date is.
+ */
 export function ruleLabel(rule: string, day: number | null): string {
   const parts = parseRrule(rule);
   const frequency = parts?.get("FREQ") ?? "";

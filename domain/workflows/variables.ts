@@ -76,7 +76,7 @@ export function valueAt(values: RunValues, path: string): unknown {
   const value = readPayloadPath(values, path);
   if (value !== undefined) return value;
   const field = path.slice(`${root}.`.length);
-  // The editor used to offer the contact's fields as `entity.…` whatever starts the workflow, so many conditions contain them.
+  // Older editors offered the contact's fields as `entity.…` for all workflows, so many conditions contain them.
   if (root === "entity") return readPayloadPath(values.contact, field);
   return root === "trigger" ? readPayloadPath(values.trigger.payload, field) : undefined;
 }

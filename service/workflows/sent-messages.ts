@@ -113,9 +113,9 @@ export function reasonSinceWait(tx: Tx, run: Run, step: string): string | undefi
 const MESSAGES: ActionType[] = ["send_sms", "send_email", "ilvy_call"];
 
 /**
- * Returns the wait that an answer could end before this step. "Wait until 9:00" often follows "Wait for 2 days", so waits without
- * a message between them count together. Short waits don't check for answers, and those in branches are short. The step itself may
- * have no result yet.
+ * Returns the last wait before this step that an answer would end. "Wait until 9:00" often follows "Wait for 2 days", so
+ * waits without a message between them count together. Short waits don't check for answers, and those in branches are
+ * short. The step itself may have no result yet.
  */
 function waitBefore(db: Db, { workflow_id, results }: Run, step: string): StepConfig | undefined {
   const steps = findWorkflow(db, workflow_id)?.steps ?? [];

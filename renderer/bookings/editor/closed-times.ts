@@ -1,4 +1,7 @@
-/** Finds customers who are booked at times that the user has just closed. Their appointments stay, so they would come in vain. */
+/**
+ * Finds customers who are booked at times that the user has just closed. Their appointments stay, so they would come in
+ * vain.
+ */
 import type { Availability, Hours } from "../../../domain/api/calendar.ts";
 import { apiClient } from "../../api/client.ts";
 import { guestOf, type ShownTask } from "../../records/projected-task.ts";

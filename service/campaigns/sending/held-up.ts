@@ -1,6 +1,6 @@
 /**
- * Finds out which messages of a campaign have to wait: texts while Twilio refuses them, emails while Resend does, and others until
- * new replies and opt-outs were fetched. The rest of a series goes on meanwhile.
+ * Finds out which messages of a campaign have to wait: texts while Twilio refuses them, emails while Resend does, and
+ * others until new replies and opt-outs were fetched. The rest of a series goes on meanwhile.
  */
 import { publicAddress } from "../../core/http/public-address.ts";
 import { Refusal, refuse } from "../../core/refusal.ts";

@@ -43,8 +43,8 @@ export async function storeFile<T>(
 }
 
 /**
- * Returns the file's id when it is safely on the disk. Without a row that holds the id, the file is deleted within a day. `isSent`
- * is for files that go to customers, such as invoices. They are also stored when there is no room for photos.
+ * Returns the file's id when it is safely on the disk. Without a row that holds the id, the file is deleted within a day.
+ * `isSent` is for files that go to customers, such as invoices. They are also stored when there is no room for photos.
  */
 export async function saveFile(
   account: Account,

@@ -1,6 +1,6 @@
 /**
- * On the user's own computer, only the free space of the disk limits an account. Photos and other files leave some of it for saving
- * records, and so does all that comes in by itself, such as emails and forms.
+ * On the user's own computer, only the free space of the disk limits an account. Photos and other files leave some of it
+ * for saving records, and so does all that comes in by itself, such as emails and forms.
  */
 import { refuse } from "../refusal.ts";
 import type { Account } from "./account.ts";
