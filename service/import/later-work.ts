@@ -1,4 +1,5 @@
 /** Warns before an import is undone whose records have notes, tasks and the like by now. */
+import { sentenceFor } from "../core/records/deletion-warnings.ts";
 import { addedByBatch } from "../core/records/undo.ts";
 import type { Account } from "../core/store/account.ts";
 import { mapWithPauses } from "../core/store/chunks.ts";
@@ -30,17 +31,11 @@ export async function warningsBeforeUndo(account: Account, batchId: string): Pro
     return counts.reduce((sum, n) => sum + n, 0);
   };
   const [contacts, deals] = [await count("contacts"), await count("deals")];
-  const number = (n: number) => n.toLocaleString("en");
+  const ofContacts =
+    "notes, tasks, files, deals or invoices by now. Deals and invoices stay without their contact, the rest is deleted, too.";
+  const ofDeals = "notes, tasks or files by now, which are deleted, too.";
   return [
-    ...(contacts > 0
-      ? [
-          `${contacts === 1 ? "1 contact has" : `${number(contacts)} contacts have`} notes, tasks, files, deals or invoices by now. Deals and invoices stay without their contact, the rest is deleted, too.`,
-        ]
-      : []),
-    ...(deals > 0
-      ? [
-          `${deals === 1 ? "1 deal has" : `${number(deals)} deals have`} notes, tasks or files by now, which are deleted, too.`,
-        ]
-      : []),
-  ];
+    sentenceFor(contacts, [`1 contact has ${ofContacts}`, `# contacts have ${ofContacts}`]),
+    sentenceFor(deals, [`1 deal has ${ofDeals}`, `# deals have ${ofDeals}`]),
+  ].filter((warning) => warning !== undefined);
 }

@@ -1,4 +1,5 @@
 /** Functions that imports of all kinds of records share. */
+import { listNames } from "../../domain/list-names.ts";
 import { foldText } from "../../domain/text.ts";
 import { createCompany } from "../companies/companies.ts";
 import { contactById } from "../contacts/contacts.ts";
@@ -146,10 +147,7 @@ const MAX_NAMES = 5;
 
 /** Returns a sentence for the user that says what wasn't imported, or nothing if `names` is empty. */
 export function leftOutWarning(what: string, names: Set<string>): string[] {
-  if (names.size === 0) return [];
-  const shown = [...names].slice(0, MAX_NAMES).join(", ");
-  const rest = names.size > MAX_NAMES ? ` and ${names.size - MAX_NAMES} more` : "";
-  return [`${what}: ${shown}${rest}.`];
+  return names.size === 0 ? [] : [`${what}: ${listNames([...names], MAX_NAMES)}.`];
 }
 
 /** Collects the tags of records. `apply` adds each tag to all its records at once. */

@@ -3,6 +3,7 @@
  * vain.
  */
 import type { Availability, Hours } from "../../../domain/api/calendar.ts";
+import { listNames } from "../../../domain/list-names.ts";
 import { apiClient } from "../../api/client.ts";
 import { guestOf, type ShownTask } from "../../records/projected-task.ts";
 import { dateInWords } from "../../ui/dates.ts";
@@ -27,8 +28,7 @@ export async function stillBooked(before: Opening, after: Opening): Promise<stri
     (task) => `${guestOf(task)} (${dateInWords(task.due_at ?? "", DATE)})`,
   );
   if (booked.length === 0) return null;
-  const more = booked.length > MAX_NAMES ? ` and ${booked.length - MAX_NAMES} more` : "";
-  return `Still booked while you're closed: ${booked.slice(0, MAX_NAMES).join(", ")}${more}. Move or cancel in the calendar, so that nobody comes in vain.`;
+  return `Still booked while you're closed: ${listNames(booked, MAX_NAMES)}. Move or cancel in the calendar, so that nobody comes in vain.`;
 }
 
 const DATE = { weekday: "short", month: "short", day: "numeric" } as const;

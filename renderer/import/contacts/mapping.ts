@@ -8,6 +8,7 @@ import {
   type ImportMapping,
   SKIP_COLUMN,
 } from "../../../domain/import/targets.ts";
+import { listNames } from "../../../domain/list-names.ts";
 import { foldText } from "../../../domain/text.ts";
 
 export function guessMapping(
@@ -158,10 +159,8 @@ export function skippedColumnsText(
     (header, i) => header && mapping[i] === SKIP_COLUMN && !emptyColumns.includes(i),
   );
   if (names.length === 0) return "";
-  const more = names.length - MAX_NAMED;
-  const shown = names.slice(0, MAX_NAMED).map((name) => `"${name}"`);
-  const list = `${shown.join(", ")}${more > 0 ? ` and ${more} more` : ""}`;
-  return `Not imported: ${list}. To keep ${names.length === 1 ? "it" : "them"}, first add fields under Settings → Fields & pipeline → Custom fields, and then open the file again.`;
+  const quoted = names.map((name) => `"${name}"`);
+  return `Not imported: ${listNames(quoted, MAX_NAMED)}. To keep ${names.length === 1 ? "it" : "them"}, first add fields under Settings → Fields & pipeline → Custom fields, and then open the file again.`;
 }
 
 /** Tells the user which column is still missing. Returns undefined if none is. */

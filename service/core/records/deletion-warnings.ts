@@ -12,15 +12,19 @@ import type { Deleted } from "../store/tables.ts";
 type Words = [one: string, several: string];
 
 export const countWarning =
-  (tables: string[], sql: (ofThese: string, now: string) => string, [one, several]: Words) =>
+  (tables: string[], sql: (ofThese: string, now: string) => string, words: Words) =>
   (db: Db, { table, ids, now }: Deleted): string | undefined => {
     if (!tables.includes(table)) return undefined;
     const column = COLUMNS[table] ?? "id";
     const { n } = db.get(sql(`${column} IN (SELECT value FROM json_each(?))`, now), ids) as {
       n: number;
     };
-    return n === 0 ? undefined : n === 1 ? one : several.replace("#", n.toLocaleString("en"));
+    return sentenceFor(n, words);
   };
+
+/** Returns the sentence for this number of records, or undefined for none. */
+export const sentenceFor = (n: number, [one, several]: Words): string | undefined =>
+  n === 0 ? undefined : n === 1 ? one : several.replace("#", n.toLocaleString("en"));
 
 const COLUMNS: Record<string, string> = {
   contacts: "contact_id",
