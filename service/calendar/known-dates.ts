@@ -112,16 +112,3 @@ function startBeyond(guest: KnownDates, { day, start }: { day: string | null; st
   const isBeyond = guest.told_dates && toldDates(guest).every(([, other]) => other < start);
   return day && isBeyond && !(until && until < day) ? start : null;
 }
-
-/**
- * Call this before a backup replaces the bookings, and the returned function after it. Guests remember what they were told
- * since the backup. So they hear that their meetings have the former times again.
- */
-export function keepKnownDates(tx: Tx): () => void {
-  const known = tx.all<GuestRow>(
-    "SELECT id, told, told_dates, told_places, told_repeat FROM bookings WHERE told IS NOT NULL AND deleted_at IS NULL",
-  );
-  return () => {
-    for (const { id, ...told } of known) update(tx, "bookings", id, told);
-  };
-}

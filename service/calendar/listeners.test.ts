@@ -387,3 +387,33 @@ test("the guest of a series gets no reminder of a date that an older version gav
   }
   expect(reminders).toEqual([["Reminder: Talk"], [], ["Reminder: Talk"]]);
 });
+
+test("after a restore, guests hear that a cancelled meeting takes place, and the owner who expects a lost one", async () => {
+  const { maya, book, news, last, meetings, service } = await shopWithMails();
+  await book("2027-03-04T15:00:00.000Z");
+  await news();
+  const data = await backupOf(maya);
+  await maya.call("DELETE", `/tasks/${meetings()[0]?.id}`);
+  expect(await news()).toEqual(["Cancelled: Site visit"]);
+  await book("2027-03-05T15:00:00.000Z", {
+    name: "Zoe New",
+    email: "zoe@b.test",
+    phone: "905 555 0188",
+  });
+  expect(await news()).toEqual(["Confirmed: Site visit"]);
+  await restore(maya, { data, mode: "replace", password });
+  expect(await news()).toEqual(["Confirmed: Site visit"]);
+  expect(last()).toContain("To: ruth@castellan.test");
+  const lost = () => maya.account.all("SELECT description FROM tasks WHERE kind = 'task'");
+  expect(lost()).toEqual([
+    {
+      description: expect.stringMatching(
+        /Zoe New, .*, zoe@b.test: Site visit, Friday, March 5, 2027/,
+      ),
+    },
+  ]);
+  // The backup already has all that guests know.
+  service.setTime(DAY_MS / 24);
+  await restore(maya, { data: await backupOf(maya), mode: "replace", password });
+  expect([await news(), lost().length]).toEqual([[], 1]);
+});

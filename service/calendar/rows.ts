@@ -61,6 +61,16 @@ const bookingRow = (condition: string) => `
 export const bookingById = (db: Db, id: string): Booking | undefined =>
   db.get<Booking>(bookingRow("b.id = ?"), id);
 
+/** Returns the bookings whose guests were told of a date after `now`. */
+export const comingBookings = (db: Db, now: string): Booking[] =>
+  db.all<Booking>(
+    bookingRow(
+      `b.deleted_at IS NULL AND b.import_key IS NULL AND b.told <> 'cancelled'
+       AND coalesce((SELECT max(value) FROM json_each(b.told_dates)), b.told) > ?`,
+    ),
+    now,
+  );
+
 /** A meeting that was given to another contact has several. */
 export const bookingsOf = (db: Db, taskId: string): Booking[] =>
   db.all<Booking>(`${bookingRow("b.task_id = ?")} ORDER BY b.created_at DESC`, taskId);
