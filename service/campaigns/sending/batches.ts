@@ -1,9 +1,7 @@
 /**
- * Sends emails through Resend in batches. Each is stored first, exactly as Resend gets it. If the connection breaks, it
- * is sent again with the same key, and Resend replies as it did the first time.
+ * Sends the stored batches of emails through Resend. If the connection breaks, a batch is sent again with the same key,
+ * and Resend replies as it did the first time.
  */
-
-import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import { HOUR_MS } from "../../../domain/durations.ts";
 import { imageById, imageContent } from "../../billing/setup/images.ts";
 import { findContact } from "../../contacts/contacts.ts";
@@ -31,19 +29,14 @@ import {
   recipientById,
 } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
-
-export interface BatchEmail {
-  recipient: string;
-  step: string;
-  domain: string;
-  mail: CampaignEmail;
-}
-
-interface Batch {
-  id: string;
-  emails: BatchEmail[];
-  created_at: string;
-}
+import {
+  type Batch,
+  type BatchEmail,
+  deleteBatch,
+  hasBatches,
+  nextBatch,
+  storeBatch,
+} from "./stored-batches.ts";
 
 /** Resend remembers a key for 24 hours. */
 const KEY_VALID_MS = 23 * HOUR_MS;
@@ -54,33 +47,6 @@ const REPLIES_CHECKED_MS = 60_000;
  * words.
  */
 const MAYBE_DELIVERED = "The connection to Resend was cut off, so this may have been delivered.";
-
-/** All emails of a batch must come from one domain, because each domain has its own daily limit. */
-export function storeBatch(tx: Tx, campaign: string, emails: BatchEmail[]): void {
-  const recipients = emails.map(({ recipient }) => recipient);
-  tx.run(
-    `INSERT INTO campaign_batches (id, campaign_id, domain, recipients, packed, created_at)
-     VALUES (?, ?, ?, ?, ?, ?)`,
-    crypto.randomUUID(),
-    campaign,
-    emails[0]?.domain,
-    JSON.stringify(recipients),
-    zstdCompressSync(JSON.stringify(emails)),
-    tx.now,
-  );
-  tx.run(
-    "UPDATE campaign_recipients SET due_at = NULL WHERE id IN (SELECT value FROM json_each(?))",
-    JSON.stringify(recipients),
-  );
-}
-
-function nextBatch(account: Account, campaign: string): Batch | undefined {
-  const row = account.get<{ id: string; packed: Uint8Array; created_at: string }>(
-    "SELECT id, packed, created_at FROM campaign_batches WHERE campaign_id = ? ORDER BY created_at, rowid LIMIT 1",
-    campaign,
-  );
-  return row && { ...row, emails: JSON.parse(zstdDecompressSync(row.packed).toString()) };
-}
 
 /** Sends all stored batches, unless the campaign is paused meanwhile. */
 export async function sendBatches(
@@ -222,15 +188,14 @@ export function markCampaignStarted(
   const domain =
     connection &&
     findDomain(connection.domains, content.from_email?.trim() || connection.from_email);
-  // A text may have been sent while emails still wait for Resend.
-  const hasBatches = tx.get("SELECT 1 FROM campaign_batches WHERE campaign_id = ? LIMIT 1", id);
   tx.run(
     `UPDATE campaigns SET send_started_at = coalesce(send_started_at, ?1), is_tracked = max(is_tracked, ?2),
        problem = iif(status = 'paused' OR ?3, problem, NULL), stands_since = iif(?3, stands_since, NULL)
      WHERE id = ?4`,
     tx.now,
     domain?.open_tracking ? 1n : 0n,
-    hasBatches ? 1n : 0n,
+    // A text may have been sent while emails still wait for Resend.
+    hasBatches(tx, id) ? 1n : 0n,
     id,
   );
   if (send_started_at) return;
@@ -274,6 +239,3 @@ function requeue(tx: Tx, batch: Batch): void {
   if (findCampaign(tx, campaign)?.status === "sent") cancelWaiting(tx, campaign);
   deleteBatch(tx, batch);
 }
-
-const deleteBatch = (tx: Tx, { id }: Batch) =>
-  tx.run("DELETE FROM campaign_batches WHERE id = ?", id);

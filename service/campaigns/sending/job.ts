@@ -16,6 +16,7 @@ import { hasWaitedTooLong, pauseUntilConfirmed, waitForProvider } from "./provid
 import { correctDueTimes, pauseBroughtBack, sendSoon } from "./queue.ts";
 import { pauseWithProblem } from "./recipients.ts";
 import { stepsOf } from "./steps.ts";
+import { hasBatches } from "./stored-batches.ts";
 import { updateFromTexts } from "./texts.ts";
 
 /** Milliseconds. Due jobs are looked for each second, so a campaign sends its next messages a second later. */
@@ -31,12 +32,8 @@ export const sendJob: JobHandler<{ id: string }> = {
   async run({ service, account, payload, job }) {
     const { id } = payload;
     const campaign = findCampaign(account, id);
-    const hasBatches = account.get(
-      "SELECT 1 FROM campaign_batches WHERE campaign_id = ? LIMIT 1",
-      id,
-    );
     const isSending = campaign?.status === "sending";
-    if (!hasBatches && !isSending) return (tx) => followSentTexts(tx, id);
+    if (!isSending && !hasBatches(account, id)) return (tx) => followSentTexts(tx, id);
     const held = waitIfSuspended(
       { account, job, payload },
       campaign?.channel === "sms" ? "text" : "email",

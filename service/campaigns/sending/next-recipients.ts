@@ -7,7 +7,6 @@ import { accountZone } from "../../core/settings/zone.ts";
 import type { Account, Tx } from "../../core/store/account.ts";
 import { replaceByDuplicate } from "../audience/duplicates.ts";
 import type { SentCampaign } from "../campaigns.ts";
-import { storeBatch } from "./batches.ts";
 import { hasReacted } from "./has-reacted.ts";
 import { type Obstacles, recipientsNotHeldUp } from "./held-up.ts";
 import { queueEmail, queueText, type SendRound, skipRecipient } from "./queue-message.ts";
@@ -18,6 +17,7 @@ import {
   type Recipient,
 } from "./recipients.ts";
 import { nextStep, type Step, stepsOf } from "./steps.ts";
+import { storeBatch } from "./stored-batches.ts";
 
 /** Messages in one run of the job. So few that a run takes about a second, and pausing stops most of a campaign. */
 const MAX_EMAILS = 20;

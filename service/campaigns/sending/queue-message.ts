@@ -23,7 +23,6 @@ import { hasDuplicateGotStep } from "../audience/duplicates.ts";
 import type { SentCampaign } from "../campaigns.ts";
 import { nextMidnight, remainingToday } from "../resend/caps.ts";
 import { unsubscribeLink } from "../unsubscribing/links.ts";
-import type { BatchEmail } from "./batches.ts";
 import { buildEmail, contactToFill, prepareTemplate, senderValues } from "./build-email.ts";
 import { type Obstacles, whyHeldUp } from "./held-up.ts";
 import { assertCanText } from "./ready.ts";
@@ -34,6 +33,7 @@ import {
   skipStep,
 } from "./recipients.ts";
 import { contentFor, nextStep, type Step, stepsOf } from "./steps.ts";
+import type { BatchEmail } from "./stored-batches.ts";
 
 export interface SendRound {
   tx: Tx;
