@@ -16,7 +16,7 @@ test("a shop switches calls on, and callers hear its greeting again after Twilio
     await page.getByLabel("Auth Token", { exact: true }).fill(twilio.login.auth_token);
     await press("Connect Twilio");
     await press("Import 2 numbers");
-    await page.getByText("Default").waitFor();
+    await page.getByText("Default", { exact: true }).waitFor();
   }
   await go("/settings/twilio");
   await connect();
