@@ -1,8 +1,9 @@
 /** Says in emails and texts what has changed about the dates of a series. */
 import type { Account } from "../core/store/account.ts";
 import { datesBesideRule, type MovedDate } from "./compare-dates.ts";
+import { toldDates } from "./known-dates.ts";
 import { locationForGuest } from "./places.ts";
-import { toldRule } from "./repeat-rule.ts";
+import { knowsLaterDates, toldRule } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
 import { nextDate } from "./series-dates.ts";
 import { describeStart, describeTimes } from "./times.ts";
@@ -23,7 +24,7 @@ export const keptLines = (
     (start) => `${what} on ${describeStart(account, booking, start)} takes place.`,
   );
 
-/** Names each date. If all later ones have changed alike, gives their number. */
+/** Names each date. If all later ones have changed alike, says so, also of those that are too far away to be compared. */
 export function changeLines(
   account: Account,
   booking: Booking,
@@ -44,16 +45,22 @@ export function changeLines(
     if (to === from) return [lineOn(from, HAS_NEW_LOCATION), ...where];
     return [lineOn(from, HAS_MOVED), describeTimes(account, booking, to), ...where];
   });
-  if (!isSummed) return lines;
+  if (isSummed && third.to) return [...lines, `So it is with ${later.length} later dates.`];
+  const lastNamed = isSummed ? third : moved.at(-1);
+  if (!lastNamed || !(isSummed || endsEarlier(account, booking, lastNamed))) return lines;
   return [
     ...lines,
-    ...(third.to
-      ? [`So it is with ${later.length} later dates.`]
-      : [
-          `So it is with all later dates${toldRule(booking, third.from)}.`,
-          ...keptLines(account, booking, what, third.from),
-        ]),
+    `So it is with all later dates${toldRule(booking, lastNamed.from)}.`,
+    ...keptLines(account, booking, what, lastNamed.from),
   ];
+}
+
+/** Whether a series ends with this change, although its guest expects dates after the last one that is stored. */
+function endsEarlier(account: Account, booking: Booking, { from, to }: MovedDate): boolean {
+  const [day, start] = toldDates(booking).sort().at(-1) ?? [];
+  return (
+    !to && start === from && knowsLaterDates(booking, day) && !nextDate(account, booking, from)
+  );
 }
 
 const isAlike = (first: MovedDate, { from, to, place }: MovedDate): boolean =>

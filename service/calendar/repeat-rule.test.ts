@@ -40,3 +40,32 @@ test.each([
     expect(mails.subjects()).toHaveLength(1);
   },
 );
+
+test("when a monthly series ends, its guest hears that dates beyond the named ones are cancelled, too", async () => {
+  const mails = await mailServer();
+  const { maya, service } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  const ana = { first_name: "Ana", email: "ana@b.test" };
+  const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", ana);
+  const meeting = await addEvent(maya, {
+    ...{ title: "Talk", kind: "meeting", contact_id: body.contact.id, recurrence: "monthly" },
+    ...{ due_at: "2027-03-09T15:00:00.000Z", reminder_sms_hours: [1] },
+  });
+  const endOn = async (recurrence_end_date: string) => {
+    await maya.call("PATCH", `/tasks/${meeting.body.task.id}?scope=future`, {
+      recurrence_end_date,
+    });
+    for (let i = 0; i < 3; i++) {
+      await service.service.tick();
+      service.setTime(130_000);
+    }
+    return mails.last().replace(/\n+/g, "\n");
+  };
+  await service.service.tick();
+  expect(await endOn("2027-07-20")).toContain(
+    "Thursday, September 9, 2027 at 10:00 AM, Eastern Time is cancelled.\nSo it is with all later dates (every month on day 9 at 10:00 AM).",
+  );
+  // Now the guest knows the last date.
+  expect(await endOn("2027-06-20")).toMatch(
+    /July 9, 2027 at 10:00 AM, Eastern Time is cancelled.\nReply/,
+  );
+});

@@ -137,6 +137,12 @@ export function toldRule({ told_repeat }: Pick<KnownDates, "told_repeat">, start
   return isOne ? ` (${ruleInWords(told.rule)})` : "";
 }
 
+/** Whether a guest was told that a series goes on after this day. */
+export function knowsLaterDates({ told_repeat }: Pick<KnownDates, "told_repeat">, day = "") {
+  const { until }: Partial<ToldRepeat> = JSON.parse(told_repeat ?? "{}");
+  return until === null || (until !== undefined && until > day);
+}
+
 /** "every Monday at 5:00 PM" */
 function ruleInWords(told: string): string {
   const [rule = "", day = "", time = ""] = told.split(" ");
