@@ -26,6 +26,12 @@ export function createRefundTask(
   });
 }
 
-/** Marks the task as done once the money counts on another invoice, so that nobody gives it back, too. */
+/** Marks the task as done once the money was refunded, or counts on another invoice, so that nobody gives it back again. */
 export const completeRefundTask = (tx: Tx, document: Paid, minor: number): void =>
   keepOwnerTask(tx, document, { title: titleOf(document, minor), notes: "" }, false);
+
+/** Opens the task again, or creates it, because the customer's bank has sent the refund back. */
+export function reopenRefundTask(tx: Tx, document: Paid, minor: number): void {
+  const notes = `The refund of ${amountOf(document, minor)} didn't reach ${document.customer.name}: their bank has sent it back to Stripe.`;
+  keepOwnerTask(tx, document, { title: titleOf(document, minor), notes }, true);
+}

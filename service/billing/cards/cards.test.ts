@@ -87,7 +87,7 @@ test("two presses at once lead to one payment, which counts once however it is r
 });
 
 test("a payment counts if the customer never returns, and a page with a wrong amount ends", async () => {
-  const { service, issued, invoice, link, page, pay, stripe, account, call, contact } =
+  const { service, issued, invoice, ledger, link, page, pay, stripe, account, call, contact } =
     await cardShop();
   const [one, other] = [await issued(), await issued()];
   await page(`${await link("invoices", one.id)}/pay`, {});
@@ -108,9 +108,17 @@ test("a payment counts if the customer never returns, and a page with a wrong am
   service.setTime(60_000);
   await service.service.tick();
   expect(await invoice(other.id)).toMatchObject({ status: "void", amount_paid: { minor: 10000 } });
-  expect(account.all("SELECT title FROM tasks")).toEqual([
-    { title: "Give USD 60.00 back, or settle it with Ada Tessier" },
-  ]);
+  const openTasks = () => account.all("SELECT title FROM tasks WHERE completed_at IS NULL");
+  const task = { title: "Give USD 60.00 back, or settle it with Ada Tessier" };
+  expect(openTasks()).toEqual([task]);
+  // The task is done with the refund, so that nobody gives the money back again.
+  const card = (await ledger(other.id)).payments.find(({ method }) => method === "card");
+  await call("POST", `/invoice-payments/${card?.id}/refund`, { request_id: "a" });
+  expect(openTasks()).toEqual([]);
+  stripe.bounceRefund();
+  service.setTime(HOUR_MS);
+  await service.service.tick();
+  expect(openTasks()).toEqual([task]);
 });
 
 test("card payments get a receipt automatically, and the log shows a receipt that failed", async () => {
