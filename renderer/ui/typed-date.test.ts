@@ -31,6 +31,7 @@ test.each([
   ["1st of June at 2pm", "2026-06-01 14:00"],
   ["4:30 pm", "16:30"],
   ["1.30pm", "13:30"],
+  ["15 Jan 1.10 pm", "2027-01-15 13:10"],
   ["Fri 4:30 pm", null],
   ["February 29", null],
   ["6/31/2026", null],
@@ -65,6 +66,8 @@ test.each<[language: string, text: string, expected: string, hasDay?: boolean]>(
   ["de", "16.10", "2026-10-16", true],
   ["de", "15. Juni, 8 Uhr", "2026-06-15 08:00"],
   ["de", "16:30 Uhr", "16:30"],
+  ["de", "15.6. 9.10 Uhr", "2026-06-15 09:10"],
+  ["de", "10.12 Donnerstag", "2026-12-10"],
 ])("in %s, %s is read as %s", (language, text, expected, hasDay) => {
   expect(read(text, { language, hasDay })).toBe(expected);
 });

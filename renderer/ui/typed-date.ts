@@ -38,9 +38,12 @@ export function readTypedDate(text: string, options: ReadOptions = {}): TypedDat
   const { now = new Date(), hasDay = false, language } = options;
   const [typed = "", time = ""] = toPlainText(text).split("·");
   const plain = `${typed} ${time.replace(/(\d)\D+(\d\d)/, "$1:$2")}`;
-  const withTime = plain.replace(DOTTED_TIME, "$1:$2");
+  const withTime = plain.replace(DOTTED_TIME, "$1:$2$3");
   const own = dateWordsIn(language);
-  const texts = hasDay && own.hasDottedTimes ? [withTime, plain] : [plain, withTime];
+  // In "8.3. 9.10 Uhr", 9 is the hour, not the year.
+  const hasWordAfter = Boolean(DOTTED_TIME.exec(plain)?.[3]?.trim());
+  const isTimeFirst = hasWordAfter || (hasDay && own.hasDottedTimes);
+  const texts = isTimeFirst ? [withTime, plain] : [plain, withTime];
   for (const findWords of [
     () => own,
     // In Thailand, people also type 2027 in place of 2570.
@@ -55,8 +58,8 @@ export function readTypedDate(text: string, options: ReadOptions = {}): TypedDat
   return null;
 }
 
-/** Matches the end of "15 Jan 13.30" and "1.30 pm", but not of "15.10.27". */
-const DOTTED_TIME = /(?<![\d.])(\d{1,2})\.(\d\d)(?=\s*([ap]\.?\s?m\.?)?\s*$)/;
+/** Matches the end of "15 Jan 13.30", "1.30 pm" and "14.30 Uhr", but not of "15.10.27". */
+const DOTTED_TIME = /(?<![\d.])(\d{1,2})\.(\d\d)(\s*(?:\p{L}\D*)?)$/u;
 
 function readWith(words: DateWords, text: string, now: Date): TypedDate | null {
   const parts = partsOf(text, words);
