@@ -246,6 +246,19 @@ test("a customer's name arrives although the page is still loading, and Enter se
   await expect.poll(() => customer.inputValue()).toBe("Ben Moss");
 });
 
+test("letters typed while a page loads don't get into a search that is opened then", async () => {
+  const items = Promise.withResolvers<unknown[]>();
+  const page = await open("invoices/new", {}, { invoiceItems: { list: () => items.promise } });
+  await page.getByText("Loading…").waitFor();
+  await page.keyboard.type("Be");
+  await page.keyboard.press("Control+k");
+  const search = page.getByRole("combobox", { name: "Search or jump to" });
+  await search.waitFor();
+  items.resolve([]);
+  await page.getByPlaceholder("Start typing a name…").waitFor();
+  expect(await search.inputValue()).toBe("");
+});
+
 test("a long report table ends with a button that shows the rest", async () => {
   const late = { currency: "CAD", minor: { old: 100 }, display: { old: "1.00", total: "1.00" } };
   const customers = Array.from({ length: 60 }, (_, i) => ({ ...late, customer: `Customer ${i}` }));

@@ -63,7 +63,8 @@ export function useEarlyText(): void {
     return () => {
       window.removeEventListener("keydown", collect);
       window.removeEventListener("pointerdown", early.forget);
-      early.type();
+      // Otherwise a dialog was opened meanwhile, such as the search.
+      if (document.activeElement?.closest("main")) early.type();
     };
   }, []);
 }
