@@ -67,12 +67,15 @@ test.each([
 
 test("a line names its taxes", () => {
   const taxes = [
-    { id: "1", name: "GST" },
-    { id: "2", name: "PST" },
+    { id: "1", name: "GST", rate: "5" },
+    { id: "2", name: "PST", rate: "7" },
   ];
   expect(lineTaxLabel({ taxes }, { tax_ids: ["2", "1"] })).toBe("Taxed: GST + PST");
   expect(lineTaxLabel({ taxes }, { tax_ids: [], tax_rate: "13" })).toBeNull();
   expect(lineTaxLabel({ taxes: [] }, { tax_rate: "13" })).toBe("Taxed at 13%");
+  // In Germany, for example, both rates have one name.
+  const sameName = taxes.map((tax) => ({ ...tax, name: "VAT" }));
+  expect(lineTaxLabel({ taxes: sameName }, { tax_ids: ["2"] })).toBe("Taxed: VAT 7%");
 });
 
 test("credit notes are separated from received money", () => {

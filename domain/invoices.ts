@@ -135,8 +135,20 @@ export function normalizeTaxRate(text: string): string {
   return /^\d{1,3}(\.\d{1,4})?$/.test(rate) && Number(rate) <= 100 ? String(Number(rate)) : "";
 }
 
+interface NamedTax {
+  id: string;
+  name: string;
+  rate: string;
+}
+
 interface TaxedDocument {
-  taxes?: readonly { id: string; name: string }[] | null;
+  taxes?: readonly NamedTax[] | null;
+}
+
+/** Adds the rate if several taxes of a document have the same name, such as "VAT 20%" and "VAT 5%". */
+export function distinctTaxName({ id, name, rate }: NamedTax, taxes: readonly NamedTax[]): string {
+  const isShared = taxes.some((other) => other.id !== id && other.name.trim() === name.trim());
+  return isShared && rate ? `${name.trim()} ${rate}%` : name.trim();
 }
 
 /** Returns "Taxed: GST + PST", or "Taxed at 13%" on older documents. */
@@ -145,7 +157,9 @@ export function lineTaxLabel(
   line: { tax_ids?: readonly string[] | null; tax_rate?: string | null },
 ): string | null {
   if (!taxes?.length) return line.tax_rate ? `Taxed at ${line.tax_rate}%` : null;
-  const names = taxes.filter(({ id }) => line.tax_ids?.includes(id)).map(({ name }) => name);
+  const names = taxes
+    .filter(({ id }) => line.tax_ids?.includes(id))
+    .map((tax) => distinctTaxName(tax, taxes));
   return names.length ? `Taxed: ${names.join(" + ")}` : null;
 }
 

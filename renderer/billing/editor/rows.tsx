@@ -1,6 +1,7 @@
 /** What the rows of lines, charges and taxes share. */
 import { Check, X } from "lucide-react";
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
+import { distinctTaxName } from "../../../domain/invoices.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -35,12 +36,12 @@ interface TaxTicksProps {
 export const TaxTicks = ({ taxes, isCharged, onToggle }: TaxTicksProps) => (
   <div className="flex flex-col items-start pl-8 text-left text-second">
     {taxes.length === 0 && <span className="pt-1.25 text-muted">—</span>}
-    {taxes.map(({ id, name }) => (
+    {taxes.map((tax) => (
       <span
-        key={id}
+        key={tax.id}
         className={classes(
           "relative flex w-full pt-1.25",
-          !isCharged(id) && "opacity-0 group-focus-within:opacity-100 group-hover:opacity-100",
+          !isCharged(tax.id) && "opacity-0 group-focus-within:opacity-100 group-hover:opacity-100",
         )}
       >
         <Check
@@ -48,9 +49,9 @@ export const TaxTicks = ({ taxes, isCharged, onToggle }: TaxTicksProps) => (
           className="absolute top-2.25 left-0.5 group-focus-within:hidden group-hover:hidden"
         />
         <Checkbox
-          checked={isCharged(id)}
-          onChange={(isOn) => onToggle(id, isOn)}
-          label={<span className="block truncate">{name.trim() || "Tax"}</span>}
+          checked={isCharged(tax.id)}
+          onChange={(isOn) => onToggle(tax.id, isOn)}
+          label={<span className="block truncate">{distinctTaxName(tax, taxes) || "Tax"}</span>}
           className="min-w-0 max-w-full [&>span:first-child]:opacity-0 group-focus-within:[&>span:first-child]:opacity-100 group-hover:[&>span:first-child]:opacity-100"
         />
       </span>
