@@ -407,6 +407,24 @@ test("leads that are turned away are kept with the error, and Home names the web
   expect(await stopped()).toEqual([]);
 });
 
+test("a new contact's note contains the address and number that the sender has renamed", async () => {
+  const { account, link, mapped, post, people } = await shop();
+  const fields = { first_name: "lead.name", email: "lead.email", phone: "lead.phone" };
+  const { url } = await link(mapped({ event: "contact.find_or_create", fields }));
+  const notes = () => account.all<{ body: string }>("SELECT body FROM notes ORDER BY rowid");
+  // Blank and omitted answers aren't renamed ones.
+  await post(url, { id: "4165550199", lead: { name: "Bo", email: "bo@x.test", phone: "" } });
+  await post(url, { lead: { name: "Cy", email: "cy@x.test" }, agent: "maya@shop.test" });
+  expect(notes()).toEqual([]);
+  const lead = { name: "Ada", email_address: "ada@x.test", mobile: "(416) 555-0101", rooms: "3" };
+  expect((await post(url, { lead })).code).toBe(200);
+  expect(people()).toHaveLength(3);
+  expect(notes()[0]?.body.split("\n").slice(1)).toEqual([
+    "Lead.email address: ada@x.test",
+    "Lead.mobile: (416) 555-0101",
+  ]);
+});
+
 test("what is kept of posts that are turned away has a limit", async () => {
   const { on, account, link, post } = await shop();
   const { url } = await link();

@@ -20,6 +20,7 @@ import { fieldsOf, textOf } from "./fields.ts";
 import type { PostContext } from "./lenient-actions.ts";
 import { type Link, mappingOf } from "./links.ts";
 import { type Entry, hashOf, logPost, type ReceivedPost } from "./log.ts";
+import { keepRenamedFields } from "./renamed-fields.ts";
 
 export interface Post extends ReceivedPost {
   body: unknown;
@@ -76,12 +77,16 @@ function process(
   const by: Actor = { kind: "webhook", id, name, ...(signing_secret && { isSigned: true }) };
   const tx = actingAs(causedBy(given, causes), by);
   const context: PostContext = { tx, leftovers: [] };
+  const mappings = link.mapping_mode === "mapped" ? mappingOf(link)?.actions : undefined;
   let found: EarlierRecords = {};
   const actions = steps.map(({ event, data }, index) => {
     try {
       const fields = fieldsOf(data, link.mapping_mode === "native");
       const done = runAction(context, event, fields, found);
       found = { ...found, ...done.found };
+      const mapping = mappings?.[index];
+      const isNewContact = done.status === "created" && done.found?.last === "contact";
+      if (mapping && isNewContact) keepRenamedFields(context, mapping, body);
       return { event, status: done.status, detail: done.detail };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
