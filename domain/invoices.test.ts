@@ -75,7 +75,7 @@ test("a line names its taxes", () => {
   expect(lineTaxLabel({ taxes: [] }, { tax_rate: "13" })).toBe("Taxed at 13%");
   // In Germany, for example, both rates have one name.
   const sameName = taxes.map((tax) => ({ ...tax, name: "VAT" }));
-  expect(lineTaxLabel({ taxes: sameName }, { tax_ids: ["2"] })).toBe("Taxed: VAT 7%");
+  expect(lineTaxLabel({ taxes: sameName }, { tax_ids: ["2"] })).toBe("Taxed: 7% VAT");
 });
 
 test("credit notes are separated from received money", () => {

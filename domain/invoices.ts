@@ -145,10 +145,13 @@ interface TaxedDocument {
   taxes?: readonly NamedTax[] | null;
 }
 
-/** Adds the rate if several taxes of a document have the same name, such as "VAT 20%" and "VAT 5%". */
+/**
+ * Adds the rate if several taxes of a document have the same name: "20% VAT" and "5% VAT". The rate comes first, because
+ * narrow columns cut off the end.
+ */
 export function distinctTaxName({ id, name, rate }: NamedTax, taxes: readonly NamedTax[]): string {
   const isShared = taxes.some((other) => other.id !== id && other.name.trim() === name.trim());
-  return isShared && rate ? `${name.trim()} ${rate}%` : name.trim();
+  return isShared && rate ? `${rate}% ${name.trim()}` : name.trim();
 }
 
 /** Returns "Taxed: GST + PST", or "Taxed at 13%" on older documents. */
