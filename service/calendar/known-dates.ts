@@ -1,6 +1,7 @@
 /** What guests know of their meetings: the dates and locations that they were last told. */
 import { insert, type Tx, update } from "../core/store/account.ts";
 import type { Value } from "../core/store/sqlite.ts";
+import { presentRepeat } from "./repeat-rule.ts";
 
 /** Each is JSON, or null. */
 export interface KnownDates {
@@ -93,8 +94,17 @@ export function passOnGuests(tx: Tx, root: string, id: string, dates: LeavingDat
     const staying = known.filter((date) => !leaves(date));
     update(tx, "bookings", bookingId, {
       told_dates: guest.told_dates && JSON.stringify(Object.fromEntries(staying)),
+      told_repeat: guest.told_repeat && toldUntil(tx, root, guest.told_repeat, dates),
     });
   }
+}
+
+/** If the last dates leave a series, it hasn't ended for its guests, who hear there what becomes of these dates. */
+function toldUntil(tx: Tx, root: string, told_repeat: string, dates: LeavingDates): string {
+  const told = JSON.parse(told_repeat);
+  const areLast = "from" in dates || dates.day === told.until;
+  const { until }: { until?: string | null } = JSON.parse(presentRepeat(tx, root) ?? "{}");
+  return areLast && until ? JSON.stringify({ ...told, until }) : told_repeat;
 }
 
 const knownAlone = ({ told }: { told: string | null }, start: string | null) => ({

@@ -71,8 +71,8 @@ function repeatNews(db: Db, booking: Booking, moved: MovedDate[], now: string): 
     // The messages about the end of a series, and about its last date alone, name the dates.
     if (hasEnded || !part.repeats || !(isOtherRule || isLonger)) return undefined;
   }
-  // Otherwise some dates have left the series, and their guest hears of them there.
-  const isAboutLaterDates = isLonger || part.first > last || (endOf(part) ?? "") > lastDay;
+  const isAboutLaterDates =
+    isLonger || isShorter || part.first > last || (endOf(part) ?? "") > lastDay;
   if (!first && !newDay && !isAboutLaterDates) return undefined;
 
   // The owner may have changed the rule twice before the guest was told.

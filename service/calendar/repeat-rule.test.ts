@@ -41,7 +41,17 @@ test.each([
   },
 );
 
-test("when a monthly series ends, its guest hears that dates beyond the named ones are cancelled, too", async () => {
+test.each([
+  [
+    "2027-07-20",
+    "Thursday, September 9, 2027 at 10:00 AM, Eastern Time is cancelled.\nSo it is with all later dates (every month on day 9 at 10:00 AM).",
+  ],
+  // So far ahead, the guest knows only the rule.
+  [
+    "2027-09-20",
+    "every month on day 9 at 10:00 AM, Eastern Time, until Thursday, September 9, 2027",
+  ],
+])("the guest of a monthly meeting hears that no date follows after %s", async (end, words) => {
   const mails = await mailServer();
   const { maya, service } = await shop({}, { HALVERY_SMTP_URL: mails.url });
   const ana = { first_name: "Ana", email: "ana@b.test" };
@@ -50,22 +60,12 @@ test("when a monthly series ends, its guest hears that dates beyond the named on
     ...{ title: "Talk", kind: "meeting", contact_id: body.contact.id, recurrence: "monthly" },
     ...{ due_at: "2027-03-09T15:00:00.000Z", reminder_sms_hours: [1] },
   });
-  const endOn = async (recurrence_end_date: string) => {
-    await maya.call("PATCH", `/tasks/${meeting.body.task.id}?scope=future`, {
-      recurrence_end_date,
-    });
-    for (let i = 0; i < 3; i++) {
-      await service.service.tick();
-      service.setTime(130_000);
-    }
-    return mails.last().replace(/\n+/g, "\n");
-  };
   await service.service.tick();
-  expect(await endOn("2027-07-20")).toContain(
-    "Thursday, September 9, 2027 at 10:00 AM, Eastern Time is cancelled.\nSo it is with all later dates (every month on day 9 at 10:00 AM).",
-  );
-  // Now the guest knows the last date.
-  expect(await endOn("2027-06-20")).toMatch(
-    /July 9, 2027 at 10:00 AM, Eastern Time is cancelled.\nReply/,
-  );
+  const path = `/tasks/${meeting.body.task.id}?scope=future`;
+  await maya.call("PATCH", path, { recurrence_end_date: end });
+  for (let i = 0; i < 3; i++) {
+    await service.service.tick();
+    service.setTime(130_000);
+  }
+  expect(mails.last().replace(/\n+/g, "\n")).toContain(words);
 });
