@@ -8,8 +8,9 @@ import { createEarlyText } from "../ui/early-text.ts";
 import { focusNextField } from "../ui/focus.ts";
 import { HeldNote, SearchFailure, useHeldForm } from "../ui/held-form.tsx";
 import { FIELD_CLASS, TextInput } from "../ui/input.tsx";
-import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
+import { MENU_ROW_CLASS } from "../ui/menu.tsx";
 import { nameInitials } from "../ui/names.ts";
+import { Suggestions } from "../ui/suggestions.tsx";
 import { useSearch } from "../ui/use-search.ts";
 import { CompanyAvatar } from "./company-avatar.tsx";
 

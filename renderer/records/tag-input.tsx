@@ -2,9 +2,10 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { classes } from "../ui/classes.ts";
 import { FIELD_CLASS } from "../ui/input.tsx";
-import { MENU_ROW_CLASS, Suggestions } from "../ui/menu.tsx";
+import { MENU_ROW_CLASS } from "../ui/menu.tsx";
 import { ChipRemoveButton, ColourDot } from "../ui/pill.tsx";
 import { matchesSearch } from "../ui/search.ts";
+import { Suggestions } from "../ui/suggestions.tsx";
 import { TagColourPicker } from "../ui/tag-chip.tsx";
 import { findTagByName, NEW_TAG_COLORS, normalizeTagColor, type Tag } from "../ui/tags.ts";
 import { tagNamesIn } from "./new-tags.ts";

@@ -3,8 +3,9 @@ import { Building2, Handshake, UserRound } from "lucide-react";
 import { type KeyboardEvent, useState } from "react";
 import { HeldNote, SearchFailure, useHeldForm } from "./held-form.tsx";
 import { SearchInput } from "./input.tsx";
-import { MENU_ROW_CLASS, Suggestions } from "./menu.tsx";
+import { MENU_ROW_CLASS } from "./menu.tsx";
 import { ChipRemoveButton } from "./pill.tsx";
+import { Suggestions } from "./suggestions.tsx";
 import { useFirstChoice } from "./use-first-choice.ts";
 import { useSearch } from "./use-search.ts";
 

@@ -5,9 +5,10 @@ import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
 import { HeldNote, useHeldForm } from "../../ui/held-form.tsx";
 import { TextInput } from "../../ui/input.tsx";
-import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
+import { MENU_ROW_CLASS } from "../../ui/menu.tsx";
 import { nameInitials } from "../../ui/names.ts";
 import { ChipRemoveButton } from "../../ui/pill.tsx";
+import { Suggestions } from "../../ui/suggestions.tsx";
 import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 

@@ -7,7 +7,7 @@ import { contactFullName } from "../../records/contact-name.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { classes } from "../../ui/classes.ts";
 import { TextInput } from "../../ui/input.tsx";
-import { Suggestions } from "../../ui/menu.tsx";
+import { Suggestions } from "../../ui/suggestions.tsx";
 import { useDebounced } from "../../ui/use-debounced.ts";
 import { useLoad } from "../../ui/use-load.ts";
 

@@ -2,9 +2,10 @@ import { type FocusEvent, type KeyboardEvent, useRef, useState } from "react";
 import { MAX_EXTRA_TAGS } from "../../../domain/import/contacts.ts";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
-import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
+import { MENU_ROW_CLASS } from "../../ui/menu.tsx";
 import { ChipRemoveButton } from "../../ui/pill.tsx";
 import { matchesSearch } from "../../ui/search.ts";
+import { Suggestions } from "../../ui/suggestions.tsx";
 import { withTypedTags } from "./extra-tags.ts";
 
 interface ExtraTagsInputProps {

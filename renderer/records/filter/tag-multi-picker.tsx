@@ -3,9 +3,10 @@ import { type KeyboardEvent, useState } from "react";
 import { apiClient } from "../../api/client.ts";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
-import { MENU_ROW_CLASS, Suggestions } from "../../ui/menu.tsx";
+import { MENU_ROW_CLASS } from "../../ui/menu.tsx";
 import { ChipRemoveButton, ColourDot } from "../../ui/pill.tsx";
 import { matchesSearch } from "../../ui/search.ts";
+import { Suggestions } from "../../ui/suggestions.tsx";
 import { normalizeTagColor } from "../../ui/tags.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
