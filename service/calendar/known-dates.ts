@@ -102,7 +102,7 @@ export function passOnGuests(tx: Tx, root: string, id: string, dates: LeavingDat
 /** If the last dates leave a series, it hasn't ended for its guests, who hear there what becomes of these dates. */
 function toldUntil(tx: Tx, root: string, told_repeat: string, dates: LeavingDates): string {
   const told = JSON.parse(told_repeat);
-  const areLast = "from" in dates || dates.day === told.until;
+  const areLast = "from" in dates || (told.until && dates.day === told.until);
   const { until }: { until?: string | null } = JSON.parse(presentRepeat(tx, root) ?? "{}");
   return areLast && until ? JSON.stringify({ ...told, until }) : told_repeat;
 }
