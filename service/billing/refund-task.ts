@@ -2,7 +2,7 @@
 import { moneyValue } from "../../domain/money.ts";
 import { withCurrency } from "../../domain/papers.ts";
 import type { Tx } from "../core/store/account.ts";
-import { createOwnerTask, keepOwnerTask } from "../tasks/owner-tasks.ts";
+import { createOwnerTask, updateOwnerTask } from "../tasks/owner-tasks.ts";
 import type { DocumentFields } from "./rows.ts";
 
 type Paid = Pick<DocumentFields, "customer" | "currency" | "contact_id" | "company_id">;
@@ -28,10 +28,10 @@ export function createRefundTask(
 
 /** Marks the task as done once the money was refunded, or counts on another invoice, so that nobody gives it back again. */
 export const completeRefundTask = (tx: Tx, document: Paid, minor: number): void =>
-  keepOwnerTask(tx, document, { title: titleOf(document, minor), notes: "" }, false);
+  updateOwnerTask(tx, document, { title: titleOf(document, minor), notes: "" }, false);
 
 /** Opens the task again, or creates it, because the customer's bank has sent the refund back. */
 export function reopenRefundTask(tx: Tx, document: Paid, minor: number): void {
   const notes = `The refund of ${amountOf(document, minor)} didn't reach ${document.customer.name}: their bank has sent it back to Stripe.`;
-  keepOwnerTask(tx, document, { title: titleOf(document, minor), notes }, true);
+  updateOwnerTask(tx, document, { title: titleOf(document, minor), notes }, true);
 }

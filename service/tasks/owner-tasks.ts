@@ -34,7 +34,7 @@ export function createOwnerTask(
  * For answers that a guest can change again and again: creates one task, which is done whenever `isNeeded` is false. So
  * guests can't fill the owner's list, and it shows only what still holds.
  */
-export function keepOwnerTask(
+export function updateOwnerTask(
   tx: Tx,
   customer: Customer,
   task: OwnerTask,

@@ -25,7 +25,7 @@ import { bookingDetails, isBooked, isUpcoming, type ManagedBooking } from "./boo
 import { openMinutes, showNotFound, withOpenTimes } from "./booking-pages.ts";
 import { showBookingPage } from "./frame.ts";
 import { picker, zoneOfPlace } from "./picker.ts";
-import { keepRefusalTask } from "./refusal-task.ts";
+import { updateRefusalTask } from "./refusal-task.ts";
 
 const PATH = "/book/manage/:token";
 
@@ -68,7 +68,7 @@ export function serveManagePages(app: Hono, service: Service): void {
       account.write((tx) => {
         if (body.start_at !== booking.start_at) {
           moveBooking(tx, booking, type, start);
-          keepRefusalTask(tx, booking, false);
+          updateRefusalTask(tx, booking, false);
         }
         update(tx, "bookings", booking.id, { timezone: body.timezone });
         planMessages(tx, booking.id);
@@ -84,7 +84,7 @@ export function serveManagePages(app: Hono, service: Service): void {
     if (isUpcoming(managed) && isBooked(managed)) {
       account.write((tx) => {
         cancelBooking(tx, booking, type);
-        keepRefusalTask(tx, booking, false);
+        updateRefusalTask(tx, booking, false);
         planMessages(tx, booking.id);
       });
     }
@@ -101,7 +101,7 @@ export function serveManagePages(app: Hono, service: Service): void {
       const answer = c.req.param("answer") as RsvpStatus;
       account.write((tx) => {
         storeRsvp(tx, booking, answer);
-        if (answer !== booking.rsvp_status) keepRefusalTask(tx, booking, answer === "no");
+        if (answer !== booking.rsvp_status) updateRefusalTask(tx, booking, answer === "no");
       });
     }
     return backToPage(c);

@@ -1,12 +1,12 @@
 import { accountZone } from "../../core/settings/zone.ts";
 import type { Tx } from "../../core/store/account.ts";
 import { actingAs } from "../../core/store/acting.ts";
-import { keepOwnerTask } from "../../tasks/owner-tasks.ts";
+import { updateOwnerTask } from "../../tasks/owner-tasks.ts";
 import type { Booking } from "../rows.ts";
 import { describeStart } from "../times.ts";
 
 /** The owner has a task while a guest can't come, because the meeting stays in the calendar until they decide. */
-export function keepRefusalTask(tx: Tx, booking: Booking, isRefused: boolean): void {
+export function updateRefusalTask(tx: Tx, booking: Booking, isRefused: boolean): void {
   const { id, name, subject, due_at } = booking;
   const timezone = accountZone(tx);
   const format = { weekday: "short", month: "short", day: "numeric" } as const;
@@ -16,5 +16,5 @@ export function keepRefusalTask(tx: Tx, booking: Booking, isRefused: boolean): v
     title: `${name} can't come on ${day}: ${subject}`,
     notes: `They answered “No, I can't” for ${start}. The meeting is still in your calendar.`,
   };
-  keepOwnerTask(actingAs(tx, { kind: "guest", id, name }), booking, task, isRefused);
+  updateOwnerTask(actingAs(tx, { kind: "guest", id, name }), booking, task, isRefused);
 }
