@@ -62,7 +62,7 @@ async function postDesktopSql(
   const path = "/internal/desktop-sql";
   const isRead = "sql" in request && /^\s*SELECT\b/i.test(request.sql);
   const init = {
-    ...(isRead && { timeoutMs: READ_TIMEOUT_MS }),
+    ...(isRead && { timeoutMs: READ_TIMEOUT_MS, mayRepeat: true }),
     method: "POST",
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
     body: JSON.stringify(request),

@@ -19,7 +19,7 @@ interface Request extends Omit<RequestInit, "body"> {
    * working on them: they wait as long as the service answers other requests.
    */
   timeoutMs?: number;
-  /** True if the service does the same thing only once, although it gets this write twice. */
+  /** True for reads, and for writes that the service does only once, although it gets them twice. */
   mayRepeat?: boolean;
   /** Gets a reply that is too long for memory. It starts again if the request is repeated. */
   take?: (content: ReadableStream<Uint8Array>) => Promise<void>;
@@ -56,6 +56,8 @@ const USER_AGENT = `Halvery/${program.version} (${encodeURIComponent(hostname())
 /** Characters. A longer write may just take its time on a slow line. */
 const MAX_REPEATED_LENGTH = 100_000;
 const SHORT_CHECK_TIMEOUT_MS = 3_000;
+/** A read that takes longer may wait on a dead connection. */
+const LATE_READ_MS = 8_000;
 const RETRY_PAUSE_MS = 100;
 const MAX_RETRIES = 100;
 
@@ -94,9 +96,12 @@ export async function requestService(
           const send = (signal: AbortSignal) =>
             fetch(base + path, { ...init, headers, signal } as RequestInit);
           const isSmall = (body?.length ?? 0) <= MAX_REPEATED_LENGTH;
-          return mayRepeat && isSmall
-            ? sendAgainIfLate(signal, whenRepeatable(headers, isLate), [send, sendAnew])
-            : send(signal);
+          if (!mayRepeat || !isSmall) return send(signal);
+          const mayBeLost =
+            limit === undefined
+              ? whenRepeatable(headers, isLate)
+              : new Promise<void>((resolve) => setTimeout(resolve, LATE_READ_MS));
+          return sendAgainIfLate(signal, mayBeLost, [send, sendAnew]);
         },
       );
       const { ok, status, body: content } = response;

@@ -151,7 +151,6 @@ test("a picture is returned as a data URL", async () => {
 });
 
 test.each([
-  { what: "a read", timeoutMs: READ_TIMEOUT_MS, ask: () => workerApi("/contacts") },
   {
     what: "a backup",
     timeoutMs: LONG_READ_TIMEOUT_MS,
@@ -192,6 +191,20 @@ function runClockFaster(): void {
     vi.useRealTimers();
   });
 }
+
+test("a read without a reply is sent once more, and fails when the service hangs", async () => {
+  let isBack = true;
+  const received = await fakeService(() => (isBack && received.length === 2 ? [200, []] : "hang"));
+  runClockFaster();
+  expect(await workerApi("/contacts")).toEqual([]);
+  isBack = false;
+  received.length = 0;
+  expect(await failureOf(workerApi("/contacts"))).toMatchObject({
+    code: "NETWORK",
+    message: "The account service doesn't answer.",
+  });
+  expect(received).toHaveLength(2);
+});
 
 test("a write waits while the service answers other requests, and fails when it hangs", async () => {
   const methods: string[] = [];
