@@ -220,7 +220,7 @@ const ownProperty = <Value>(values: Record<string, Value>, name: string): Value 
 
 const textOf = (value: unknown) => String(value ?? "");
 
-const priceOf = (cents: number, currency = "USD") =>
+export const priceOf = (cents: number, currency = "USD"): string =>
   new Intl.NumberFormat("en-US", {
     style: "currency",
     currency,

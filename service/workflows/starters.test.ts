@@ -71,7 +71,7 @@ mailTest(
     const [welcome] = await arrived(`Welcome, ${name}`);
     expect(welcome).toContain(`Hi ${name},`);
     const [told] = await arrived(`Deal won: Roof <${name}>`);
-    expect(told).toContain("Amount: 1200.50");
+    expect(told).toContain("Amount: $1,200.50");
     expect(told).toContain(`&lt;${name}&gt;`);
   },
 );

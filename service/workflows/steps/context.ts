@@ -1,10 +1,15 @@
 /** Defines what steps can use, and fills in their texts. */
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
-import { fillTemplateVariables, type TemplateOptions } from "../../../domain/placeholders.ts";
+import {
+  fillTemplateVariables,
+  priceOf,
+  type TemplateOptions,
+} from "../../../domain/placeholders.ts";
 import { toUnambiguousText } from "../../../domain/typed.ts";
 import { wholeDaysOf } from "../../../domain/whole-days.ts";
 import { textOf } from "../../../domain/workflows/mapping.ts";
 import { type RunValues, templateOptionsOf, valueAt } from "../../../domain/workflows/variables.ts";
+import { accountCurrency } from "../../billing/settings.ts";
 import { dayInWords, timeInWords, timeWithZone } from "../../calendar/times.ts";
 import { refuse } from "../../core/refusal.ts";
 import { accountZone } from "../../core/settings/zone.ts";
@@ -21,7 +26,7 @@ export interface StepContext {
   values: RunValues;
   /** Returns a field of the step with its placeholders filled in. */
   text(name: keyof StepConfig): string;
-  /** Like `text`, but with dates and times in words. */
+  /** Like `text`, but with dates, times and the values of deals as people write them. */
   words(name: keyof StepConfig): string;
 }
 
@@ -42,12 +47,19 @@ export function stepContext(
 
 const DATE_OR_TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;
 
-/** Shows "Monday, March 8, 2027 at 3:00 PM" instead of 2027-03-08T20:00:00.000Z, for guests in their own time zone. */
+/**
+ * Shows "Monday, March 8, 2027 at 3:00 PM" instead of 2027-03-08T20:00:00.000Z, for guests in their own time zone, and
+ * "$700,000" instead of 700000.00.
+ */
 export function inWords(db: Db, values: RunValues, guestZone?: string): TemplateOptions {
   const { read = () => "" } = templateOptionsOf(values);
   return {
     read(path) {
       const text = read(path);
+      // Only deals have both fields.
+      const cents =
+        path.endsWith("amount") && valueAt(values, path.replace(/amount$/, "value_cents"));
+      if (text && typeof cents === "number") return priceOf(cents, accountCurrency(db));
       if (!DATE_OR_TIME.test(text) || Number.isNaN(Date.parse(text))) return text;
       const zone = text.includes("T") ? accountZone(db) : "UTC";
       if (wholeDaysOf({ due_at: text }, zone)) return dayInWords(text, zone);

@@ -56,8 +56,8 @@ test("in a run about a deal, steps change the deal and its contact", async () =>
 });
 
 test.each([
-  ["JPY", "¥2,000", "1200"],
-  ["KWD", "2000.000", "1200.000"],
+  ["JPY", "¥2,000", "¥1,200"],
+  ["KWD", "2000.000", "KWD\u00a01,200"],
 ])("in %s, steps read and set the value of deals correctly", async (code, typed, amount) => {
   const { client, post, workflows } = await shop();
   await client.call("PATCH", "/invoice-settings", { default_currency: code });
