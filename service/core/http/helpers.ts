@@ -45,9 +45,9 @@ const STOPPED = "This was stopped halfway. Nothing was saved. Try again.";
 /** Each of these requests may have a temporary file. */
 const MAX_REQUESTS_PER_ACCOUNT = 4;
 const KILOBYTE = 1024;
-/** An import takes as long as its rows need, and warnings as long as their records. All else depends on the account. */
+/** An import takes as long as its rows need, everything else depends on the size of the account. */
 const MAX_BYTES_HERE = { request: 16 * KILOBYTE, account: 16 * KILOBYTE ** 2 };
-const AS_LONG_AS_ITS_BODY = /^POST \/(import|consequences)/;
+const IMPORT = /^POST \/import\//;
 /** Replies are buffered up to this size, so that a slow client doesn't keep the helper busy. */
 const MAX_BUFFERED_BYTES = 32 * 1024 * 1024;
 
@@ -85,10 +85,7 @@ export function startHelpers({
         const start = request.body && (await peekBody(request.body, MAX_BYTES_HERE.request));
         const { size = 0 } = statSync(path, { throwIfNoEntry: false }) ?? {};
         const isShort = (start?.bytes ?? 0) <= MAX_BYTES_HERE.request;
-        if (
-          isShort &&
-          (size <= MAX_BYTES_HERE.account || AS_LONG_AS_ITS_BODY.test(lineOf(request)))
-        ) {
+        if (isShort && (size <= MAX_BYTES_HERE.account || IMPORT.test(lineOf(request)))) {
           return start ? new Request(request, { body: start.body, duplex: "half" }) : request;
         }
         // On a shared service, receive the body first, so that a slow sender doesn't keep a helper busy.

@@ -60,13 +60,14 @@ async function consequencesOf(
   { kind, ids, next }: z.output<typeof consequencesBody>,
 ): Promise<string[]> {
   const deleted = { table: kind, ids: JSON.stringify(ids), now: account.now().toISOString() };
-  const warnings = Object.values(account.tables)
-    .flatMap(({ deletionWarning = [] }) => deletionWarning)
-    .flatMap((warn) => warn(account, deleted) ?? []);
+  const checks = Object.values(account.tables).flatMap(
+    ({ deletionWarning = [] }) => deletionWarning,
+  );
+  const warnings = await mapWithPauses(checks, (check) => check(account, deleted) ?? []);
   // No workflow or filter depends on single contacts, companies or deals.
   const mentioned = kind in DELETED_KINDS ? [] : ids;
   const stopping = await mapWithPauses(mentioned, (id) => usesThatStop(account, kind, id, next));
-  const all = [...warnings, ...stopping.flat()];
+  const all = [...warnings, ...stopping].flat();
   const more = all.length - MAX_WARNINGS;
   return more > 1 ? [...all.slice(0, MAX_WARNINGS), `So it is with ${more} others.`] : all;
 }
