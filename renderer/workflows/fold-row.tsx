@@ -12,18 +12,18 @@ interface FoldRowProps {
   tools: ReactNode;
   isOpen: boolean;
   onToggle: () => void;
-  /** Scrolls to the row when the page opens. */
-  isAsked?: boolean;
+  /** A link leads to this row, so the page scrolls to it. */
+  isLinked?: boolean;
   /** Shown below the row, also while it is closed. */
   below?: ReactNode;
   children: ReactNode;
 }
 
 export const FoldRow = (props: FoldRowProps) => {
-  const { name, log, badges, facts, tools, isOpen, onToggle, isAsked, below, children } = props;
+  const { name, log, badges, facts, tools, isOpen, onToggle, isLinked, below, children } = props;
   return (
     <li
-      ref={isAsked ? scrollToRow : undefined}
+      ref={isLinked ? scrollToRow : undefined}
       className="group border-line border-t first:border-t-0"
     >
       <div className="flex min-h-14 flex-wrap items-center gap-x-2 py-2 pr-3 pl-2">

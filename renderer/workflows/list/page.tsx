@@ -22,13 +22,13 @@ export function WorkflowsPage() {
   const navigate = useNavigate();
   const load = useLoad(() => apiClient.workflows.list(), []);
   /** Home links to the history of a workflow that keeps failing. */
-  const asked = useSearchParams()[0].get("history");
-  // Draws all rows if one is asked for, because that may be the last one.
-  const batchSize = asked ? Number.POSITIVE_INFINITY : BATCH_SIZE;
+  const linkedId = useSearchParams()[0].get("history");
+  // Draws all rows for a link, because it may lead to the last one.
+  const batchSize = linkedId ? Number.POSITIVE_INFINITY : BATCH_SIZE;
   const { drawn, end } = useGrowingList(load.state === "loaded" ? load.value : [], batchSize);
   useReturn(load.reload);
   const [isChoosing, setChoosing] = useState(false);
-  const [open, setOpen] = useState(asked);
+  const [open, setOpen] = useState(linkedId);
   const [picking, setPicking] = useState<string | null>(null);
   const begin = (query = "") => navigate(`/workflows/new${query}`, FROM_LIST);
   return (
@@ -68,7 +68,7 @@ export function WorkflowsPage() {
               workflow={workflow}
               isOpen={workflow.id === open}
               onToggle={() => setOpen(workflow.id === open ? null : workflow.id)}
-              isAsked={workflow.id === asked}
+              isLinked={workflow.id === linkedId}
               isPicking={workflow.id === picking}
               onPick={(isPicking) => setPicking(isPicking ? workflow.id : null)}
               onChanged={load.reload}

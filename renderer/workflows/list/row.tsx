@@ -27,14 +27,14 @@ interface WorkflowRowProps {
   workflow: WorkflowSummary;
   isOpen: boolean;
   onToggle: () => void;
-  isAsked: boolean;
+  isLinked: boolean;
   isPicking: boolean;
   onPick: (isPicking: boolean) => void;
   onChanged: () => void;
 }
 
 export function WorkflowRow(props: WorkflowRowProps) {
-  const { workflow, isOpen, onToggle, isAsked, isPicking, onPick, onChanged } = props;
+  const { workflow, isOpen, onToggle, isLinked, isPicking, onPick, onChanged } = props;
   const { id, name, is_active, trigger_type } = workflow;
   const navigate = useNavigate();
   const [isRunning, setRunning] = useState(false);
@@ -71,7 +71,7 @@ export function WorkflowRow(props: WorkflowRowProps) {
       facts={factsOf(workflow)}
       isOpen={isOpen}
       onToggle={onToggle}
-      isAsked={isAsked}
+      isLinked={isLinked}
       tools={
         <>
           {is_active && (needsContact || trigger_type === "manual") && (
