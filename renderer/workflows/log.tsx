@@ -30,18 +30,20 @@ export function Log<Entry extends { id: string }>(props: LogProps<Entry>) {
   }
   const { value: entries } = load;
   if (entries.length === 0) return <p className="py-1 text-second">{none}</p>;
+  const shown = showsAll ? entries : entries.slice(0, maxRows);
+  const hiddenCount = entries.length - shown.length;
   return (
     <>
       <ol>
-        {entries.slice(0, showsAll ? entries.length : maxRows).map((entry) => (
+        {shown.map((entry) => (
           <li key={entry.id} className="border-line border-t py-2 first:border-t-0">
             {children(entry)}
           </li>
         ))}
       </ol>
-      {entries.length > maxRows && !showsAll && (
+      {hiddenCount > 0 && (
         <p className="border-line border-t pt-2 text-muted text-small">
-          …{entries.length - maxRows} more older {noun}.{" "}
+          …{hiddenCount} more older {noun}.{" "}
           <button
             type="button"
             onClick={() => setShowsAll(true)}

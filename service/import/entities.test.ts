@@ -4,16 +4,8 @@ import type {
   PreviewEntityReply,
   UndoneReply,
 } from "../../domain/api/import.ts";
-import { type Client, testService } from "../testing.ts";
-
-const importRows = async <Reply>(
-  client: Client,
-  path: string,
-  rows: object[],
-  options: object = {},
-) =>
-  (await client.call<Reply>("POST", `/import/${path}`, { rows, custom_name: "File", ...options }))
-    .body;
+import { testService } from "../testing.ts";
+import { importRows } from "./testing.ts";
 
 test("companies are found by name, and keep their address and the values that the file lacks", async () => {
   const client = await testService().signUp();

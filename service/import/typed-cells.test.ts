@@ -1,9 +1,7 @@
 import { expect, test } from "vitest";
 import type { PreviewEntityReply } from "../../domain/api/import.ts";
-import { type Client, testService } from "../testing.ts";
-
-const importRows = async <Reply>(client: Client, path: string, rows: object[]) =>
-  (await client.call<Reply>("POST", `/import/${path}`, { rows, custom_name: "File" })).body;
+import { testService } from "../testing.ts";
+import { importRows } from "./testing.ts";
 
 test("the customer of a deal may be a company, and a value that can't be read goes into the notes", async () => {
   const client = await testService().signUp();
