@@ -54,7 +54,7 @@ export const inboundWebhooks = group("inbound-webhooks", {
     "GET /inbound-webhooks/:id/deliveries",
     "deliveries",
   ),
-  sent: forward<(id: string, deliveryId: string) => string>(
+  deliveryBody: forward<(id: string, deliveryId: string) => string>(
     "GET /inbound-webhooks/:id/deliveries/:delivery",
     "body",
   ),

@@ -124,7 +124,7 @@ export interface InboundDelivery {
   source_ip: string | null;
   actions: { event: string; status: string; detail?: string | null }[] | null;
   error: string | null;
-  /** Whether `inboundWebhooks.sent` returns what was sent. Missing from older services. */
+  /** Whether `inboundWebhooks.deliveryBody` returns what was sent. Missing from older services. */
   has_body?: boolean;
 }
 

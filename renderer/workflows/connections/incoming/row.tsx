@@ -164,7 +164,7 @@ function Sent({ webhook, delivery }: { webhook: string; delivery: string }) {
 }
 
 function SentText({ webhook, delivery }: { webhook: string; delivery: string }) {
-  const load = useLoad(() => apiClient.inboundWebhooks.sent(webhook, delivery), [delivery]);
+  const load = useLoad(() => apiClient.inboundWebhooks.deliveryBody(webhook, delivery), [delivery]);
   if (load.state === "loading") return null;
   if (load.state === "failed") return <FailureLine onRetry={load.reload}>{load.error}</FailureLine>;
   return <LoggedText>{inLines(load.value)}</LoggedText>;
