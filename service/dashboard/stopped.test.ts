@@ -49,6 +49,10 @@ test("Home names a series that paused itself, and the workflow that fails becaus
   expect(await stopped()).toEqual([paused, { what: "The workflow “W” is paused", why, path }]);
 
   shop.resend.refuseMails();
+  const connection = { api_key: `re_${"y".repeat(20)}`, from_email: "hi@shop.example" };
+  await shop.call("POST", "/resend/connect", connection);
+  const isConnected = { ...paused, why: expect.stringContaining("Resend is connected again.") };
+  expect(await stopped()).toContainEqual(isConnected);
   await shop.call("POST", `/campaigns/${series}/resume`);
   await shop.call("PATCH", `/workflows/${id}`, { is_active: true });
   await addLeads(1);

@@ -4,7 +4,12 @@ import type { SendingDomain } from "../../../domain/api/campaigns/sending.ts";
 import type { AccountCleanup } from "../../core/area.ts";
 import { privateToken } from "../../core/guests/private-links.ts";
 import { publicAddress } from "../../core/http/public-address.ts";
-import { type Resend, type ResendDomain, resendOf } from "../../core/providers/resend.ts";
+import {
+  KEY_PROBLEMS,
+  type Resend,
+  type ResendDomain,
+  resendOf,
+} from "../../core/providers/resend.ts";
 import { Refusal, refuse } from "../../core/refusal.ts";
 import type { Service } from "../../core/service.ts";
 import { type Account, insert, type Tx, update } from "../../core/store/account.ts";
@@ -42,6 +47,7 @@ export function resendAccount(db: Db): ResendAccount | undefined {
 }
 
 const NOT_CONNECTED = "Connect your Resend account under Settings → Email first.";
+const KEY_LOST = "The saved key can't be read any more. Connect Resend again.";
 
 export function connectedResend(db: Db): ResendAccount {
   const connection = resendAccount(db);
@@ -55,7 +61,7 @@ export function openResend(service: Service, account: Account): Resend {
   try {
     key = service.secrets.open(api_key, account.id);
   } catch {
-    throw refuse("KEY_LOST", "The saved key can't be read any more. Connect Resend again.");
+    throw refuse("KEY_LOST", KEY_LOST);
   }
   return resendOf(service, key);
 }
@@ -81,10 +87,23 @@ export async function connect(
       api_key: service.secrets.seal(key, account.id),
       domains: JSON.stringify(domains),
     });
+    noteConnected(tx);
   });
   // If this fails, the page offers a button for it.
   await enableTracking(service, account).catch((error) => noteError(account, error));
   return domains;
+}
+
+/**
+ * Tells the user to resume the campaigns that were paused because of the former key. They don't resume by themselves,
+ * because days may have passed.
+ */
+function noteConnected(tx: Tx): void {
+  tx.run(
+    `UPDATE campaigns SET problem = 'Resend is connected again. Resume this if it is still to go out.'
+     WHERE status = 'paused' AND problem IN (SELECT value FROM json_each(?))`,
+    JSON.stringify([NOT_CONNECTED, KEY_LOST, ...Object.values(KEY_PROBLEMS)]),
+  );
 }
 
 export async function disconnect(service: Service, account: Account): Promise<void> {

@@ -149,6 +149,12 @@ export function resendOf(service: Pick<Service, "env" | "now">, key: string) {
   };
 }
 
+/** These are solved as soon as the user connects Resend with another key. */
+export const KEY_PROBLEMS = {
+  restricted: "This Resend key can only send. Make one with full access.",
+  refused: "Resend doesn't accept the API key. Enter a valid one under Settings → Email.",
+};
+
 interface Fault {
   name: string;
   message: string;
@@ -162,9 +168,9 @@ function refusalFor({ name, message, statusCode: status }: Fault, after?: string
   if (!isPassing) {
     const words =
       name === "restricted_api_key"
-        ? "This Resend key can only send. Make one with full access."
+        ? KEY_PROBLEMS.restricted
         : status === 401 || name === "invalid_api_key"
-          ? "Resend doesn't accept the API key. Enter a valid one under Settings → Email."
+          ? KEY_PROBLEMS.refused
           : `Resend refused: ${message}`;
     return refuse("RESEND_REFUSED", words, { status, name });
   }
