@@ -5,7 +5,7 @@ import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { PROGRAM_KEY_HEADER } from "../../domain/api/identity.ts";
 import { MAYBE_SAVED, UNTRUSTED_CERTIFICATE } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
-import { sendAgainIfLate, whenRepeatable } from "./send-again.ts";
+import { sendAgainIfLate, whenReadIsLate, whenRepeatable } from "./send-again.ts";
 import { isRestarting, keyForService, serviceAddress } from "./service-process.ts";
 import { abortIfSilent, checkService, NoAnswerError, READ_TIMEOUT_MS, SILENT } from "./silence.ts";
 import { streamingFetch } from "./streaming-fetch.ts";
@@ -56,8 +56,6 @@ const USER_AGENT = `Halvery/${program.version} (${encodeURIComponent(hostname())
 /** Characters. A longer write may just take its time on a slow line. */
 const MAX_REPEATED_LENGTH = 100_000;
 const SHORT_CHECK_TIMEOUT_MS = 3_000;
-/** A read that takes longer may wait on a dead connection. */
-const LATE_READ_MS = 8_000;
 const RETRY_PAUSE_MS = 100;
 const MAX_RETRIES = 100;
 
@@ -98,9 +96,7 @@ export async function requestService(
           const isSmall = (body?.length ?? 0) <= MAX_REPEATED_LENGTH;
           if (!mayRepeat || !isSmall) return send(signal);
           const mayBeLost =
-            limit === undefined
-              ? whenRepeatable(headers, isLate)
-              : new Promise<void>((resolve) => setTimeout(resolve, LATE_READ_MS));
+            limit === undefined ? whenRepeatable(headers, isLate) : whenReadIsLate();
           return sendAgainIfLate(signal, mayBeLost, [send, sendAnew]);
         },
       );

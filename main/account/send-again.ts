@@ -45,3 +45,10 @@ export async function whenRepeatable(headers: object, isLate: Promise<Response>)
   const isForgotten = Date.now() - sentAt >= rememberedMs;
   if (REQUEST_ID_HEADER in headers && isForgotten) await new Promise(() => {});
 }
+
+/** A read that takes longer may wait on a dead connection. */
+const LATE_READ_MS = 8_000;
+
+/** `unref` lets scripts end without waiting for the timer. */
+export const whenReadIsLate = (): Promise<void> =>
+  new Promise((resolve) => void setTimeout(resolve, LATE_READ_MS).unref());
