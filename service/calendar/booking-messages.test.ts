@@ -42,6 +42,30 @@ test("emails that wait for a server are replaced by news, and deleted when the m
   expect(waiting()).toEqual([]);
 });
 
+test.each([
+  ["the computer was off", []],
+  ["no server could be reached", ["2027-03-07T15:10:00Z"]],
+])("a guest gets one reminder if both are due after %s", async (_, triedAt) => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { service, maya, book } = await shop();
+  const smtp_host = DOWN;
+  maya.account.write((tx) =>
+    insert(tx, "email_accounts", { email_address: "maya@joinery.test", smtp_host }),
+  );
+  await book("2027-03-08T15:00:00.000Z");
+  for (const time of ["2027-03-01T10:00:00Z", ...triedAt, "2027-03-08T14:05:00Z"]) {
+    service.setTime(time);
+    for (let tick = 0; tick < 3; tick++) await service.service.tick();
+  }
+  const waiting = maya.account.all<{ subject: string }>(
+    "SELECT subject FROM email_messages WHERE folder = 'scheduled' AND deleted_at IS NULL",
+  );
+  expect(waiting.map(({ subject }) => subject.replace(/:.*/, ""))).toEqual([
+    "Confirmed",
+    "Reminder",
+  ]);
+});
+
 test("if the owner's mailbox has stopped working, Halvery's own address writes, once", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const mails = await mailServer();

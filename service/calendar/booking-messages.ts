@@ -62,6 +62,9 @@ function startMessage(tx: Tx, { booking_id, topic, start_at, until }: MessageTop
     cancelMessages(tx, row);
     tx.run("DELETE FROM booking_messages WHERE id = ?", row.id);
   }
+  // After an outage, the guest gets only the latest reminder of this date.
+  const earlier = rows.filter((row) => row.topic !== "news" && row.start_at === start_at);
+  if (topic !== "news") for (const row of earlier) cancelMessages(tx, row);
   schedule(tx, {
     kind: "calendar.late",
     key: booking_id,

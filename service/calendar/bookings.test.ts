@@ -114,8 +114,10 @@ test("a guest reads times in the own time zone, hears once of every change, and 
   expect(mails.subjects().slice(1)).toEqual(["New time: Site visit with Maya's"]);
   expect((await open(url)).text).toContain("March 17, 2027 at 12:00 PM");
 
-  service.setTime("2027-03-16T22:30:00.000Z");
-  await service.service.tick();
+  for (const time of ["2027-03-15T23:30:00.000Z", "2027-03-16T22:30:00.000Z"]) {
+    service.setTime(time);
+    await service.service.tick();
+  }
   expect(mails.subjects().slice(2)).toEqual(Array(2).fill("Reminder: Site visit with Maya's"));
   await open(`${url}/cancel`, { method: "POST" });
   for (let minutes = 0; minutes < 6; minutes += 2) {

@@ -140,6 +140,16 @@ function storeTold(tx: Tx, booking: Booking, told: string): void {
   );
 }
 
+/** After a weekend, the reminders of the day before and of the last hour may be due together. */
+const isLaterReminderDue = (
+  { reminder_hours }: Booking,
+  { hours, start_at }: Reminder,
+  now: Date,
+): boolean =>
+  (JSON.parse(reminder_hours) as number[]).some(
+    (other) => other < hours && timeAfter(start_at, -other * HOUR_MS) <= now.toISOString(),
+  );
+
 const reminderJob: JobHandler<Reminder> = {
   async run(work) {
     const { id, hours, start_at } = work.payload;
@@ -151,7 +161,8 @@ const reminderJob: JobHandler<Reminder> = {
       await makeLinkInTime(service, account, before, false);
     }
     const booking = withPresentContact(account, bookingById(account, id) ?? before);
-    const date = expectedAt(account, booking, start_at);
+    const isReplaced = isLaterReminderDue(booking, work.payload, account.now());
+    const date = isReplaced ? undefined : expectedAt(account, booking, start_at);
     const next = withDate(booking, date);
     const message = reminderMessage(service, account, next);
     const about = { topic: `${hours}`, start_at, until: start_at };
