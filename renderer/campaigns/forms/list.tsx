@@ -84,7 +84,8 @@ export function FormsListPage() {
             data-new-action
             icon={Plus}
             aria-expanded={isStarting}
-            onClick={() => choose(!isStarting)}
+            // Without forms, the page says "Pick one above", so the templates stay.
+            onClick={() => choose(rows.length === 0 || !isStarting)}
           >
             New form
           </ListPrimaryAction>
