@@ -12,7 +12,7 @@ export const CAMPAIGNS = [
     description: "Three mails over ten days that say who you are, what you do and how to begin.",
     audience_filter: tagged("lead"),
     content: email(
-      "Good to meet you, {{contact.first_name|there}}",
+      "Good to meet you, {{contact.first_name}}",
       "What to expect from us",
       heading("Thanks for getting in touch"),
       paragraphs(
@@ -58,7 +58,7 @@ export const CAMPAIGNS = [
     description: "One friendly mail to people who haven't been with you for a while.",
     audience_filter: tagged("past customer"),
     content: email(
-      "It's been a while, {{contact.first_name|there}}",
+      "It's been a while, {{contact.first_name}}",
       "How have you been?",
       paragraphs(
         HI,
