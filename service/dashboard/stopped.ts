@@ -14,6 +14,7 @@ import { storedAgent } from "../frontdesk/agent/account.ts";
 import { whyOff } from "../frontdesk/modes.ts";
 import { mainAccount } from "../phone/connection.ts";
 import { numbersOf } from "../phone/numbers.ts";
+import { isUnreadForAnHour } from "../sending/replies-fetched.ts";
 import { findStoppedAutomations } from "./stopped-automations.ts";
 
 export function findStopped(account: Account): StoppedConnection[] {
@@ -47,6 +48,10 @@ function phone(db: Db): StoppedConnection[] {
   const why = main ? main.problem : "Connect your Twilio account again.";
   if (why && numbers.length > 0) {
     return [{ what: "Texts and calls don't come in", why, section, isMessages: true }];
+  }
+  if (numbers.length > 0 && isUnreadForAnHour(db, "text")) {
+    const silent = "Twilio hasn't answered for an hour. Texts come in again once it does.";
+    return [{ what: "Texts don't come in", why: silent, section, isMessages: true }];
   }
   return numbers.flatMap(({ phone_number, problem }) =>
     problem ? [{ what: `Calls to ${formatPhone(phone_number)}`, why: problem, section }] : [],

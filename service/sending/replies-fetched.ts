@@ -109,6 +109,10 @@ function read(value: string): Unread {
   return { last: Date.parse(last), waited: Number(waited), since: Date.parse(since) };
 }
 
+/** True if a source couldn't be read during an hour in which the program ran. */
+export const isUnreadForAnHour = (db: Db, source: Source): boolean =>
+  unread(db, SOURCES[source]).some(({ waited }) => waited >= HOUR_MS);
+
 /** Every source is tried at least every 40 minutes. So after a longer pause, the program was closed meanwhile. */
 const CLOSED_MS = 2 * HOUR_MS;
 

@@ -382,6 +382,21 @@ test("Home shows that Twilio refuses the login until it works again, and then th
   expect(stored(client)).toMatchObject([{ status: "delivered" }, { body: "Are you open?" }]);
 });
 
+test("Home shows that Twilio hasn't answered for an hour, until it does", async () => {
+  const { client, twilio, pass } = await shop();
+  const stopped = async () =>
+    (await client.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+  twilio.state = "away";
+  await pass(MINUTE_MS);
+  await pass(30 * MINUTE_MS);
+  expect(await stopped()).toEqual([]);
+  await pass(40 * MINUTE_MS);
+  expect(await stopped()).toMatchObject([{ what: "Texts don't come in", isMessages: true }]);
+  twilio.state = "there";
+  await pass(MINUTE_MS);
+  expect(await stopped()).toEqual([]);
+});
+
 test("a closed subaccount stops only the texts of its own numbers", async () => {
   const { client, twilio } = await shop();
   client.account.write((tx) =>
