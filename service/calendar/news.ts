@@ -71,8 +71,10 @@ function repeatNews(db: Db, booking: Booking, moved: MovedDate[], now: string): 
     // The messages about the end of a series, and about its last date alone, name the dates.
     if (hasEnded || !part.repeats || !(isOtherRule || isLonger)) return undefined;
   }
+  // Otherwise the known dates after the end still take place in another series.
+  const end = endOf(part) ?? "";
   const isAboutLaterDates =
-    isLonger || isShorter || part.first > last || (endOf(part) ?? "") > lastDay;
+    isLonger || part.first > last || end > lastDay || (isShorter && end === lastDay);
   if (!first && !newDay && !isAboutLaterDates) return undefined;
 
   // The owner may have changed the rule twice before the guest was told.
