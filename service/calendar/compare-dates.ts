@@ -6,6 +6,7 @@ import { loadSeries } from "../tasks/dates.ts";
 import { projectDates } from "../tasks/projection.ts";
 import { datesFrom, dayBefore, timesOf } from "../tasks/series.ts";
 import { newLocation, toldDates } from "./known-dates.ts";
+import { knowsLaterDates } from "./repeat-rule.ts";
 import type { Booking } from "./rows.ts";
 import { type Dates, datesOf, PERIOD_MS, rootOf } from "./series-dates.ts";
 
@@ -35,7 +36,32 @@ export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
     const place = newLocation(booking, from, date);
     return date.start === from && !place ? [] : [{ from, to: date.start, place }];
   });
-  return withoutKept(db, booking, moved, now);
+  const [, lastKnown] = last;
+  const isLater = (start: string) => start > lastKnown && knowsLaterDates(booking, last[0]);
+  return withoutKept(db, booking, joinMoves(moved, isLater), now);
+}
+
+/**
+ * If a weekly appointment begins a week later, each date moves to the next one. The guest still has all of them but the
+ * first, so only that one is named. `isExpected` says whether the guest expects a date although it isn't stored.
+ */
+function joinMoves(moved: MovedDate[], isExpected: (start: string) => boolean): MovedDate[] {
+  const moves = new Map(moved.flatMap(({ from, to }) => (to && to !== from ? [[from, to]] : [])));
+  const taken = new Set(moves.values());
+  const ahead = new Map(moves);
+  return moved.flatMap((date) => {
+    const { from, place } = date;
+    let to = moves.get(from);
+    if (!to) return [date];
+    if (taken.has(from)) return place ? [{ from, to: from, place }] : [];
+    if (!moves.has(to)) return [date];
+    for (let next = ahead.get(to); next; next = ahead.get(to)) {
+      // Two dates may have changed places.
+      ahead.delete(to);
+      to = next;
+    }
+    return [{ from, to: isExpected(to) ? null : to, place }];
+  });
 }
 
 /**

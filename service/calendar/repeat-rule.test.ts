@@ -69,3 +69,25 @@ test.each([
   }
   expect(mails.last().replace(/\n+/g, "\n")).toContain(words);
 });
+
+test("when a weekly appointment begins a week later, its guest only hears that the first date is cancelled", async () => {
+  const mails = await mailServer();
+  const { maya, service } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  const ana = { first_name: "Ana", email: "ana@b.test" };
+  const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", ana);
+  const meeting = await addEvent(maya, {
+    ...{ title: "Talk", kind: "meeting", contact_id: body.contact.id, recurrence: "weekly" },
+    ...{ due_at: "2027-03-30T14:00:00.000Z", reminder_sms_hours: [1] },
+  });
+  await service.service.tick();
+  const path = `/tasks/${meeting.body.task.id}?scope=future`;
+  await maya.call("PATCH", path, { due_at: "2027-04-06T14:00:00.000Z" });
+  for (let i = 0; i < 3; i++) {
+    await service.service.tick();
+    service.setTime(130_000);
+  }
+  const [text = ""] = mails.last().split("text/html");
+  expect(text.match(/ on .* (is cancelled|has moved)/g)).toEqual([
+    " on Tuesday, March 30, 2027 at 10:00 AM, Eastern Time is cancelled",
+  ]);
+});
