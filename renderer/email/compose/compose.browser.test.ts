@@ -170,8 +170,12 @@ test("Enter takes the typed address or its match, never an older suggestion", as
   await page.getByRole("option", { name: "ada@example.test" }).waitFor();
   await to.press("Enter");
   expect(await to.inputValue()).toBe("da@example.test, ");
+  // The user doesn't wait for the suggestions.
+  await to.fill("a");
+  await page.getByRole("option", { name: /^Ben/ }).waitFor();
   await to.fill("ada");
   await to.press("Enter");
+  await page.keyboard.press("Tab");
   await expect.poll(() => to.inputValue()).toBe("ada@example.test, ");
 });
 

@@ -28,12 +28,16 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
   const [isOpen, setOpen] = useState(false);
   const { before, token } = lastAddress(value);
   const query = useDebounced(token);
+  /** The text for which the user has pressed Enter before its suggestions have loaded. */
+  const [awaited, setAwaited] = useState<string | null>(null);
+  // Leaving the field closes the list, but the user still waits for the choice.
+  const isNeeded = isOpen || awaited !== null;
   const load = useLoad(
     async () => ({
       query,
-      contacts: isOpen ? await apiClient.contacts.pick(query, "email") : [],
+      contacts: isNeeded ? await apiClient.contacts.pick(query, "email") : [],
     }),
-    [query, isOpen],
+    [query, isNeeded],
     { keep: true },
   );
   const suggestions = load.state === "loaded" ? load.value.contacts.slice(0, MAX_SUGGESTIONS) : [];
@@ -49,8 +53,6 @@ export function EmailRecipientInput(props: EmailRecipientInputProps) {
     onPick?.(contact);
     setOpen(false);
   }
-  /** The text for which the user has pressed Enter before its suggestions have loaded. */
-  const [awaited, setAwaited] = useState<string | null>(null);
   useEffect(() => {
     if (awaited === null || (awaited === token && !isCurrent)) return;
     setAwaited(null);
