@@ -6,8 +6,20 @@ import { PROGRAM_KEY_HEADER } from "../../domain/api/identity.ts";
 import { MAYBE_SAVED, UNTRUSTED_CERTIFICATE } from "../../domain/errors.ts";
 import program from "../../package.json" with { type: "json" };
 import { sendAgainIfLate, whenReadIsLate, whenRepeatable } from "./send-again.ts";
-import { isRestarting, keyForService, serviceAddress } from "./service-process.ts";
-import { abortIfSilent, checkService, NoAnswerError, READ_TIMEOUT_MS, SILENT } from "./silence.ts";
+import {
+  configuredService,
+  isRestarting,
+  keyForService,
+  serviceAddress,
+} from "./service-process.ts";
+import {
+  abortIfSilent,
+  checkService,
+  NoAnswerError,
+  READ_TIMEOUT_MS,
+  SHORT_CHECK_TIMEOUT_MS,
+  SILENT,
+} from "./silence.ts";
 import { streamingFetch } from "./streaming-fetch.ts";
 
 interface Request extends Omit<RequestInit, "body"> {
@@ -55,7 +67,6 @@ const USER_AGENT = `Halvery/${program.version} (${encodeURIComponent(hostname())
 
 /** Characters. A longer write may just take its time on a slow line. */
 const MAX_REPEATED_LENGTH = 100_000;
-const SHORT_CHECK_TIMEOUT_MS = 3_000;
 const RETRY_PAUSE_MS = 100;
 const MAX_RETRIES = 100;
 
@@ -94,9 +105,10 @@ export async function requestService(
           const send = (signal: AbortSignal) =>
             fetch(base + path, { ...init, headers, signal } as RequestInit);
           const isSmall = (body?.length ?? 0) <= MAX_REPEATED_LENGTH;
-          if (!mayRepeat || !isSmall) return send(signal);
+          // The connections to the service on this computer are never lost.
+          if (!mayRepeat || !isSmall || !configuredService()) return send(signal);
           const mayBeLost =
-            limit === undefined ? whenRepeatable(headers, isLate) : whenReadIsLate();
+            limit === undefined ? whenRepeatable(headers, isLate) : whenReadIsLate(base);
           return sendAgainIfLate(signal, mayBeLost, [send, sendAnew]);
         },
       );

@@ -1,4 +1,5 @@
 import { REMEMBERED_SECONDS_HEADER, REQUEST_ID_HEADER } from "../../domain/repeated.ts";
+import { checkService, SHORT_CHECK_TIMEOUT_MS } from "./silence.ts";
 
 type Send = (signal: AbortSignal) => Promise<Response>;
 
@@ -49,6 +50,10 @@ export async function whenRepeatable(headers: object, isLate: Promise<Response>)
 /** A read that takes longer may wait on a dead connection. */
 const LATE_READ_MS = 8_000;
 
-/** `unref` lets scripts end without waiting for the timer. */
-export const whenReadIsLate = (): Promise<void> =>
-  new Promise((resolve) => void setTimeout(resolve, LATE_READ_MS).unref());
+/** Never resolves if the service is slow for everybody, because a second request would only add to its work. */
+export async function whenReadIsLate(base: string): Promise<void> {
+  // `unref` lets scripts end without waiting for the timer.
+  await new Promise((resolve) => void setTimeout(resolve, LATE_READ_MS).unref());
+  const { answer } = await checkService(base, SHORT_CHECK_TIMEOUT_MS);
+  if (!answer) await new Promise(() => {});
+}

@@ -43,6 +43,8 @@ export async function abortIfSilent<T>(
 }
 
 const CHECK_TIMEOUT_MS = 10_000;
+/** While somebody waits for a page. */
+export const SHORT_CHECK_TIMEOUT_MS = 3_000;
 
 interface Presence {
   /** True unless the time has passed without any reply or error. */

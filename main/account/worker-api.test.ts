@@ -182,28 +182,29 @@ test.each([
   expect(received).toHaveLength(1);
 });
 
-/** Makes timers pass fifty times as fast. */
+/** Makes timers pass fifty times as fast. The steps are small, so that a busy computer can still answer in between. */
 function runClockFaster(): void {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  const clock = setInterval(() => vi.advanceTimersByTime(1_000), 20);
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 2);
   onTestFinished(() => {
     clearInterval(clock);
     vi.useRealTimers();
   });
 }
 
-test("a read without a reply is sent once more, and fails when the service hangs", async () => {
-  let isBack = true;
-  const received = await fakeService(() => (isBack && received.length === 2 ? [200, []] : "hang"));
+test("a read without a reply is sent once more, unless the service answers nobody", async () => {
+  let isThere = true;
+  const received = await fakeService(() => (isThere && received.length > 1 ? [200, []] : "hang"));
   runClockFaster();
   expect(await workerApi("/contacts")).toEqual([]);
-  isBack = false;
+  expect(received.map(({ method }) => method)).toEqual(["GET", "HEAD", "GET"]);
+  isThere = false;
   received.length = 0;
   expect(await failureOf(workerApi("/contacts"))).toMatchObject({
     code: "NETWORK",
     message: "The account service doesn't answer.",
   });
-  expect(received).toHaveLength(2);
+  expect(received.map(({ method }) => method)).toEqual(["GET", "HEAD"]);
 });
 
 test("a write waits while the service answers other requests, and fails when it hangs", async () => {
