@@ -107,9 +107,9 @@ export async function requestService(
           const isSmall = (body?.length ?? 0) <= MAX_REPEATED_LENGTH;
           // The connections to the service on this computer are never lost.
           if (!mayRepeat || !isSmall || !configuredService()) return send(signal);
-          const mayBeLost =
-            limit === undefined ? whenRepeatable(headers, isLate) : whenReadIsLate(base);
-          return sendAgainIfLate(signal, mayBeLost, [send, sendAnew]);
+          const whenLate = (isOver: Promise<true>) =>
+            limit === undefined ? whenRepeatable(headers, isLate) : whenReadIsLate(base, isOver);
+          return sendAgainIfLate(signal, whenLate, [send, sendAnew]);
         },
       );
       const { ok, status, body: content } = response;

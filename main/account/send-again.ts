@@ -10,17 +10,17 @@ type Send = (signal: AbortSignal) => Promise<Response>;
  */
 export async function sendAgainIfLate(
   signal: AbortSignal,
-  isLate: Promise<void>,
+  whenLate: (isOver: Promise<true>) => Promise<void>,
   [send, sendAnew]: [Send, Send],
 ): Promise<Response> {
   const ends = [new AbortController(), new AbortController()] as const;
   const signalOf = (end: AbortController) => AbortSignal.any([signal, end.signal]);
   const first = send(signalOf(ends[0]));
   const isOver = first.then(
-    () => true,
-    () => true,
+    () => true as const,
+    () => true as const,
   );
-  if (await Promise.race([isOver, isLate])) return first;
+  if (await Promise.race([isOver, whenLate(isOver)])) return first;
   const second = sendAnew(signalOf(ends[1]));
   try {
     const { reply, other } = await Promise.any([
@@ -50,10 +50,17 @@ export async function whenRepeatable(headers: object, isLate: Promise<Response>)
 /** A read that takes longer may wait on a dead connection. */
 const LATE_READ_MS = 8_000;
 
-/** Never resolves if the service is slow for everybody, because a second request would only add to its work. */
-export async function whenReadIsLate(base: string): Promise<void> {
+/**
+ * Resolves when a read without a reply may be sent again. Never resolves if the service is slow for everybody, because a
+ * second request would only add to its work.
+ */
+export async function whenReadIsLate(base: string, isOver: Promise<true>): Promise<void> {
+  const late = Promise.withResolvers<false>();
   // `unref` lets scripts end without waiting for the timer.
-  await new Promise((resolve) => void setTimeout(resolve, LATE_READ_MS).unref());
+  const timer = setTimeout(late.resolve, LATE_READ_MS, false).unref();
+  const isAnswered = await Promise.race([isOver, late.promise]);
+  clearTimeout(timer);
+  if (isAnswered) return;
   const { answer } = await checkService(base, SHORT_CHECK_TIMEOUT_MS);
   if (!answer) await new Promise(() => {});
 }

@@ -198,6 +198,11 @@ test("a read without a reply is sent once more, unless the service answers nobod
   runClockFaster();
   expect(await workerApi("/contacts")).toEqual([]);
   expect(received.map(({ method }) => method)).toEqual(["GET", "HEAD", "GET"]);
+  // Once there is a reply, the service isn't asked whether it is there.
+  received.splice(0, 1);
+  expect(await workerApi("/contacts")).toEqual([]);
+  await new Promise((resolve) => setTimeout(resolve, READ_TIMEOUT_MS));
+  expect(received.map(({ method }) => method)).toEqual(["HEAD", "GET", "GET"]);
   isThere = false;
   received.length = 0;
   expect(await failureOf(workerApi("/contacts"))).toMatchObject({
