@@ -1,3 +1,5 @@
+import type { InvoiceTax } from "./api/billing/documents.ts";
+
 export const PAYMENT_METHODS = [
   { value: "bank_transfer", label: "Bank transfer / e-Transfer" },
   { value: "card", label: "Card" },
@@ -135,21 +137,18 @@ export function normalizeTaxRate(text: string): string {
   return /^\d{1,3}(\.\d{1,4})?$/.test(rate) && Number(rate) <= 100 ? String(Number(rate)) : "";
 }
 
-interface NamedTax {
-  id: string;
-  name: string;
-  rate: string;
-}
-
 interface TaxedDocument {
-  taxes?: readonly NamedTax[] | null;
+  taxes?: readonly InvoiceTax[] | null;
 }
 
 /**
  * Adds the rate if several taxes of a document have the same name: "20% VAT" and "5% VAT". The rate comes first, because
  * narrow columns cut off the end.
  */
-export function distinctTaxName({ id, name, rate }: NamedTax, taxes: readonly NamedTax[]): string {
+export function distinctTaxName(
+  { id, name, rate }: InvoiceTax,
+  taxes: readonly InvoiceTax[],
+): string {
   const isShared = taxes.some((other) => other.id !== id && other.name.trim() === name.trim());
   return isShared && rate ? `${rate}% ${name.trim()}` : name.trim();
 }

@@ -1,5 +1,11 @@
 /** Rules for meeting types, which the editor and the service both check. */
-import type { DateOverride, Hours, IntakeQuestion, MeetingLocation } from "./api/calendar.ts";
+import type {
+  Availability,
+  DateOverride,
+  Hours,
+  IntakeQuestion,
+  MeetingLocation,
+} from "./api/calendar.ts";
 
 export const MEETING_LOCATIONS = {
   video: { label: "Video call", placeholder: "Meeting link (Zoom, Google Meet…)" },
@@ -26,6 +32,17 @@ export const MEETING_REMINDERS: readonly { hours: number[]; label: string }[] = 
 export const MAX_EXTRA_HOURS = 4;
 export const MAX_OVERRIDES = 200;
 export const MAX_QUESTIONS = 10;
+
+/** Returns the hours on a date: those that were set for it, or the usual ones of its weekday. */
+export function hoursOn(availability: Availability, date: string): Hours[] {
+  const { days, start, end, extra_windows = [], overrides = [] } = availability;
+  const override = overrides.find((other) => other.date === date);
+  if (override) {
+    return override.start && override.end ? [{ start: override.start, end: override.end }] : [];
+  }
+  const isOpen = days.includes(Temporal.PlainDate.from(date).dayOfWeek % 7);
+  return isOpen ? [{ start, end }, ...extra_windows] : [];
+}
 
 /** The three functions return a message about the first invalid entry, or undefined. */
 export function validateExtraHours(blocks: readonly Hours[]): string | undefined {

@@ -6,6 +6,7 @@
 import { parsePhoneNumberFromString } from "libphonenumber-js/min";
 import { nextOpenTime, type SendWindow } from "./due-times.ts";
 import { DAY_MS } from "./durations.ts";
+import { timeZonesOf } from "./zones.ts";
 
 const MORNING = 8;
 const EVENING = 21;
@@ -49,9 +50,7 @@ function zonesOfPhone(phone: string, ownZone: string): string[] {
     return zones.length > 0 ? zones : [ownZone];
   }
   const countries = parsePhoneNumberFromString(phone)?.getPossibleCountries() ?? [];
-  const zones = countries.flatMap(
-    (region) => new Intl.Locale("und", { region }).getTimeZones() ?? [],
-  );
+  const zones = countries.flatMap(timeZonesOf);
   return zones.length > 0 ? zones : [ownZone];
 }
 

@@ -99,8 +99,10 @@ function edited({ field, before, after: now }: Details): string {
   return `${field} ${before ? `changed from ${quoted(before)}` : "set"} to ${quoted(now)}, together with others`;
 }
 
-const receiptFailed = (d: Details): string =>
-  `Receipt${after(" for ", d.number)} could not be sent${after(": ", d.error)}`;
+const notSent =
+  (what: string) =>
+  (d: Details): string =>
+    `${what}${after(" for ", d.number)} could not be sent${after(": ", d.error)}`;
 
 function reminderStopped(d: Details): string {
   if (typeof d.note === "string" && d.note) return d.note;
@@ -167,17 +169,16 @@ const SENTENCES: Record<string, ((details: Details) => string) | undefined> = {
   "invoice:payment_failed": (d) => `Payment failed${onNumber(d)}`,
   "invoice:invoice_voided": (d) => `Invoice voided${numbered(d)}`,
   "invoice:reminder_sent": reminderSent,
-  "invoice:reminder_failed": (d) =>
-    `Payment reminder${after(" for ", d.number)} could not be sent${after(": ", d.error)}`,
+  "invoice:reminder_failed": notSent("Payment reminder"),
   "invoice:reminder_stopped": reminderStopped,
-  "invoice:receipt_failed": receiptFailed,
+  "invoice:receipt_failed": notSent("Receipt"),
   "quote:quote_issued": (d) => `Quote issued${numbered(d)}${money(d, d.total)}`,
   "quote:quote_sent": (d) => `Quote sent${numbered(d)}${after(" to ", d.sent_to)}`,
   "quote:quote_accepted": (d) => `Quote accepted${numbered(d)}${after(" by ", d.accepted_by_name)}`,
   "quote:quote_declined": (d) => `Quote declined${numbered(d)}`,
   "quote:quote_converted": (d) => `Quote${numbered(d)} turned into an invoice`,
   "quote:quote_voided": (d) => `Quote voided${numbered(d)}`,
-  "quote:receipt_failed": receiptFailed,
+  "quote:receipt_failed": notSent("Receipt"),
   "document:document_sent": (d) =>
     `Sent ${titled(d, "a document")} to sign${after(" to ", d.signer_name)}`,
   "document:document_viewed": (d) => `${bySigner(d, "Opened")} ${titled(d, "a document")}`,

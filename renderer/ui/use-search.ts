@@ -18,7 +18,7 @@ export function useSearch<Found>(
   find: (text: string) => Promise<readonly Found[]>,
 ): Search<Found> {
   const text = useDebounced(typed);
-  const load = useLoad(() => searchFor(text, find), [text], { keep: true });
+  const load = useLoad(() => resultsOrError(text, find), [text], { keep: true });
   const found = load.state === "loaded" ? load.value : { text: null, results: [], error: "" };
   const isWaiting = found.text !== typed || (load.state === "loaded" && load.refreshing);
   return {
@@ -30,7 +30,10 @@ export function useSearch<Found>(
 }
 
 /** An error is a result, too, so that no older results are offered for this text. */
-async function searchFor<Found>(text: string, find: (text: string) => Promise<readonly Found[]>) {
+async function resultsOrError<Found>(
+  text: string,
+  find: (text: string) => Promise<readonly Found[]>,
+) {
   try {
     return { text, results: await find(text), error: "" };
   } catch (failure) {

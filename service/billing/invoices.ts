@@ -107,15 +107,16 @@ export function issueInvoice(
   const dates = issue_date && { issue_date, due_date: addDays(issue_date, daysToPay(draft)) };
   update(tx, "invoices", id, toColumns({ ...issued, ...dates, status: "issued" }));
   logInvoice(tx, id, "invoice_issued", "invoice.issued");
-  const { paid_minor, total_minor, number, ...document } = updateBalance(tx, id);
+  const invoice = updateBalance(tx, id);
+  const surplus = invoice.paid_minor - invoice.total_minor;
   // The deposit of a quote may be more than its first invoice.
-  if (paid_minor > total_minor) {
+  if (surplus > 0) {
     createRefundTask(
       tx,
-      document,
-      paid_minor - total_minor,
+      invoice,
+      surplus,
       (paid) =>
-        `${paid} more than invoice ${number} asks for. Give it back, or take it off the next invoice by a discount without tax.`,
+        `${paid} more than invoice ${invoice.number} asks for. Give it back, or take it off the next invoice by a discount without tax.`,
     );
   }
 }

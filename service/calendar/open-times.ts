@@ -3,8 +3,9 @@
  * those of short meetings every quarter.
  */
 
-import type { Availability, Hours, MeetingType } from "../../domain/api/calendar.ts";
+import type { Availability, MeetingType } from "../../domain/api/calendar.ts";
 import { HOUR_MS, MINUTE_MS } from "../../domain/durations.ts";
+import { hoursOn } from "../../domain/meetings.ts";
 import { dateKeyInZone, zonedTimeToInstant } from "../../domain/zones.ts";
 
 /** In epoch milliseconds. */
@@ -71,15 +72,10 @@ export function lastDay({ availability, max_advance_days }: Bookable, now: numbe
 }
 
 function blocksOf(availability: Availability, from: string, to: string): Span[] {
-  const { timezone, days, extra_windows = [], overrides = [] } = availability;
-  const usual = [availability, ...extra_windows];
-  const byDate = new Map(overrides.map((override) => [override.date, override]));
+  const { timezone } = availability;
   const blocks: Span[] = [];
   for (let date = from; date <= to; date = addDays(date, 1)) {
-    const override = byDate.get(date);
-    const isOpen = days.includes(Temporal.PlainDate.from(date).dayOfWeek % 7);
-    const hours = override ? hoursOf(override) : isOpen ? usual : [];
-    for (const { start, end } of hours) {
+    for (const { start, end } of hoursOn(availability, date)) {
       const endDate = end <= start ? addDays(date, 1) : date;
       blocks.push({
         start: zonedTimeToInstant(date, start, timezone),
@@ -89,8 +85,6 @@ function blocksOf(availability: Availability, from: string, to: string): Span[] 
   }
   return blocks;
 }
-
-const hoursOf = ({ start, end }: Partial<Hours>): Hours[] => (start && end ? [{ start, end }] : []);
 
 /** Sorts spans, and joins those that touch. */
 function merge(spans: Span[]): Span[] {

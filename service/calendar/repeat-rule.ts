@@ -15,7 +15,7 @@ import {
 } from "../tasks/series.ts";
 import { lastDate } from "../tasks/series-change.ts";
 import type { KnownDates } from "./known-dates.ts";
-import { dayInWords } from "./times.ts";
+import { clockInWords, dayInWords } from "./times.ts";
 
 /** What the guest was told, as JSON. The days are missing in bookings from before they were stored. */
 interface ToldRepeat {
@@ -150,7 +150,7 @@ function ruleInWords(told: string): string {
     rule === "FREQ=WEEKLY"
       ? `every ${WEEKDAYS[Number(day) - 1]}`
       : everyPeriod(rule, rule === "FREQ=MONTHLY" ? Number(day) : null);
-  return time === MIDNIGHT ? often : `${often} at ${clockInWords(time)}`;
+  return time === MIDNIGHT ? often : `${often} at ${clockInWords(`2027-01-01T${time}Z`, "UTC")}`;
 }
 
 const WEEKDAYS = ["Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"];
@@ -161,11 +161,6 @@ const everyPeriod = (rule: string, day: number | null): string =>
   rule === WORKING_DAYS
     ? "every day from Monday to Friday"
     : ruleLabel(rule, day).replace("Every", "every");
-
-const clockInWords = (time: string): string =>
-  new Date(`2027-01-01T${time}Z`)
-    .toLocaleTimeString("en", { timeStyle: "short", timeZone: "UTC" })
-    .replace(/\s/g, " ");
 
 const untilWhen = (last: string | null, separator: string): string =>
   last ? `${separator}until ${dayInWords(last, "UTC")}` : "";

@@ -52,8 +52,10 @@ export const timeWithZone = (zone: string, time: string): string =>
 export const dayInWords = (time: string, timeZone: string): string =>
   new Date(time).toLocaleDateString("en", { dateStyle: "full", timeZone });
 
+/** "1:00 PM" */
+export const clockInWords = (time: string, timeZone: string): string =>
+  new Date(time).toLocaleTimeString("en", { timeStyle: "short", timeZone }).replace(/\s/g, " ");
+
 /** "Thursday, May 21, 2026 at 1:00 PM" */
-export function timeInWords(time: string, timeZone: string): string {
-  const clock = new Date(time).toLocaleTimeString("en", { timeStyle: "short", timeZone });
-  return `${dayInWords(time, timeZone)} at ${clock.replace(/\s/g, " ")}`;
-}
+export const timeInWords = (time: string, timeZone: string): string =>
+  `${dayInWords(time, timeZone)} at ${clockInWords(time, timeZone)}`;

@@ -5,7 +5,7 @@ import { problemOf, type Stopped } from "../core/records/uses.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { WARN_AT_FAILURES } from "../workflows/runs.ts";
 
-/** `since` is the latest time at which a campaign that can't send is reported, because that may pass by itself. */
+/** Reports a campaign that can't send only if that began before `since`, because it may pass by itself. */
 export const findStoppedAutomations = (db: Db, since: string): StoppedConnection[] => [
   ...campaigns(db, since),
   ...workflows(db),

@@ -26,9 +26,8 @@ export function leaveSeries(tx: Tx, root: string, dates: TaskRow[], rest: Series
   for (const { id, series_date, due_at } of dates) {
     update(tx, "tasks", id, WITHOUT_SERIES);
     if (!series_date) continue;
-    renameCopies(tx, root, series_date, (day) =>
-      day === series_date ? id : nameOfDate(root, day),
-    );
+    const name = nameOfDate(root, series_date);
+    tx.run("UPDATE outside_events SET entry = ? WHERE entry = ?", id, name);
     if (id !== root && due_at) passOnGuests(tx, root, id, { day: series_date, start: due_at });
   }
 }

@@ -7,6 +7,7 @@ import { dateKeyInZone } from "../../domain/zones.ts";
 import { MAX_TURN_MS } from "../core/http/limit-per-caller.ts";
 import { refuse } from "../core/refusal.ts";
 import type { Db } from "../core/store/sqlite.ts";
+import { nameOfDate } from "./copies.ts";
 import { datesFrom, dayAfter, dayBefore, type Stretch, timesOf } from "./series.ts";
 
 interface Period {
@@ -80,7 +81,7 @@ function* projectedDates(db: Db, window: Period): Generator<ProjectedOccurrence>
       if (times.due_at > window.to) break;
       const isOver = times.due_at < window.from && !(times.end_at && times.end_at > window.from);
       if (isOver || stored.has(row.root_id + date)) continue;
-      yield { ...toOccurrence(row), ...times, id: `${row.root_id}_${date}` };
+      yield { ...toOccurrence(row), ...times, id: nameOfDate(row.root_id, date) };
     }
   }
 }

@@ -13,7 +13,7 @@ import { recordChange } from "../core/store/change.ts";
 import { storeNextDate } from "./dates.ts";
 import { leaveFormerSeries } from "./leaving-series.ts";
 import { changeRepeat, startSeries } from "./repeat.ts";
-import { loadTask, searchText, type TaskRow, taskById, taskKind } from "./rows.ts";
+import { findTask, loadTask, searchText, type TaskRow, taskById, taskKind } from "./rows.ts";
 
 type NewTask = TaskFields & { title: string };
 
@@ -71,16 +71,13 @@ export function updateTask(tx: Tx, id: string, patch: TaskFields, scope?: "futur
   if (!isDoneNow || Object.keys(changes).length > 1) {
     recordTask(tx, task, "updated", false);
   }
-  for (const other of existingTasks(tx, others)) recordTask(tx, other, "updated", false);
+  for (const other of new Set(others)) {
+    // The first date of a series may have been deleted with its contact.
+    const changed = findTask(tx, other);
+    if (changed) recordTask(tx, changed, "updated", false);
+  }
   return task;
 }
-
-/** The first date of a series may have been deleted with its contact. */
-const existingTasks = (tx: Tx, ids: string[]): TaskRow[] =>
-  tx.all(
-    "SELECT * FROM tasks WHERE id IN (SELECT value FROM json_each(?)) AND deleted_at IS NULL",
-    JSON.stringify(ids),
-  );
 
 function recordCompletion(tx: Tx, task: TaskRow): void {
   recordTask(tx, task, "completed");

@@ -4,6 +4,7 @@
  */
 import type { Availability, Hours } from "../../../domain/api/calendar.ts";
 import { listNames } from "../../../domain/list-names.ts";
+import { hoursOn } from "../../../domain/meetings.ts";
 import { apiClient } from "../../api/client.ts";
 import { guestOf, type ShownTask } from "../../records/projected-task.ts";
 import { dateInWords } from "../../ui/dates.ts";
@@ -53,16 +54,6 @@ export function bookedWhileClosed<T extends ShownTask>(
       return isAffected && !is.some((hours) => isWithin(hours, `${start.toPlainTime()}`));
     })
     .sort((a, b) => `${a.due_at}`.localeCompare(`${b.due_at}`));
-}
-
-function hoursOn(availability: Availability, date: string): Hours[] {
-  const { days, start, end, extra_windows = [], overrides = [] } = availability;
-  const override = overrides.find((other) => other.date === date);
-  if (override) {
-    return override.start && override.end ? [{ start: override.start, end: override.end }] : [];
-  }
-  const isOpen = days.includes(Temporal.PlainDate.from(date).dayOfWeek % 7);
-  return isOpen ? [{ start, end }, ...extra_windows] : [];
 }
 
 /** Hours may end after midnight. */

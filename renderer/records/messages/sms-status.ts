@@ -4,19 +4,9 @@ import { apiClient } from "../../api/client.ts";
 import { lastOfSession } from "../../api/this-session.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
-export interface SmsSendStatus {
-  configured: boolean;
-  isKnown: boolean;
-}
-
-export function useSmsSendStatus(): SmsSendStatus {
-  const numbers = usePhoneNumbers();
-  return { configured: (numbers ?? []).length > 0, isKnown: numbers !== null };
-}
-
 /** Why no text can be sent. Null if it can, or if that isn't known yet. */
-export const smsBlockReason = ({ configured, isKnown }: SmsSendStatus): string | null =>
-  isKnown && !configured ? "No phone number yet. Add one in Settings → Phone numbers." : null;
+export const smsBlockReason = (numbers: readonly TwilioNumber[] | null): string | null =>
+  numbers?.length === 0 ? "No phone number yet. Add one in Settings → Phone numbers." : null;
 
 const lastNumbers = lastOfSession<TwilioNumber[]>();
 

@@ -10,7 +10,7 @@ import { AudiencePicker } from "../../records/messages/audience/picker.tsx";
 import { useRecipients } from "../../records/messages/audience/use-recipients.ts";
 import { CarrierStrip } from "../../records/messages/carrier-strip.tsx";
 import { isTooLate } from "../../records/messages/sending-time.ts";
-import { smsBlockReason, useSmsSendStatus } from "../../records/messages/sms-status.ts";
+import { smsBlockReason, usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
@@ -58,7 +58,7 @@ export function BulkSmsWizard({ open, onClose, onSent, contactIds = [] }: BulkSm
   const count = ids.length;
   const excess = count - BULK_SMS_MAX_RECIPIENTS;
   const message = template ? template.body : customText;
-  const blocked = smsBlockReason(useSmsSendStatus());
+  const blocked = smsBlockReason(usePhoneNumbers());
   const cost = costInDollars(message, count);
 
   function changeText(text: string) {

@@ -10,11 +10,7 @@ import { MergeFieldMenu } from "../../records/messages/merge-menu.tsx";
 import { OptOutFooterIndicator } from "../../records/messages/opt-out-footer.tsx";
 import { PlannedNote } from "../../records/messages/planned-note.tsx";
 import { isTooLate } from "../../records/messages/sending-time.ts";
-import {
-  smsBlockReason,
-  usePhoneNumbers,
-  useSmsSendStatus,
-} from "../../records/messages/sms-status.ts";
+import { smsBlockReason, usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { TextLength } from "../../records/messages/text-length.tsx";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -53,9 +49,10 @@ export function ComposeSmsDialog(props: ComposeSmsDialogProps) {
     field?.setSelectionRange(field.value.length, field.value.length);
   }, []);
 
-  const blocked = smsBlockReason(useSmsSendStatus());
+  const loadedNumbers = usePhoneNumbers();
+  const blocked = smsBlockReason(loadedNumbers);
   const phone = recipient && smsPhoneOf(recipient);
-  const numbers = usePhoneNumbers() ?? [];
+  const numbers = loadedNumbers ?? [];
   const sender = senderNumber(numbers, fromId, recipient?.preferred_twilio_number_id);
   const pictures = useSmsPictures(phone, sender?.phone_number);
   const drop = usePictureDrop(pictures);

@@ -10,10 +10,8 @@ import { accountZone } from "../../core/settings/zone.ts";
 import { type Tx, update } from "../../core/store/account.ts";
 import { createOwnerTask } from "../../tasks/owner-tasks.ts";
 import { spelledDate } from "../emails/texts.ts";
-import { invoiceById } from "../invoices.ts";
-import { quoteById } from "../quotes/quotes.ts";
 import type { CheckoutRow } from "./checkout-results.ts";
-import { documentExists } from "./payable.ts";
+import { documentExists, documentOf } from "./payable.ts";
 
 /** Creates one task, even if Stripe reports the dispute several times. */
 export function handleDispute(tx: Tx, intent: string, dispute: Dispute): void {
@@ -25,14 +23,13 @@ export function handleDispute(tx: Tx, intent: string, dispute: Dispute): void {
   );
   if (!row || !documentExists(tx, row)) return;
   update(tx, "card_checkouts", row.id, { dispute: id });
-  const { invoice_id, quote_id } = row;
-  const document = invoice_id ? invoiceById(tx, invoice_id) : quoteById(tx, quote_id ?? "");
+  const document = documentOf(tx, row);
   const { number, customer } = document;
   const minor = fromStripeAmount(amount, currency, currencyDigits(currency));
   const disputedAmount = withCurrency({ currency }, moneyValue(minor, currency));
   const lastDay = answerBy && dateKeyInZone(answerBy * 1_000, accountZone(tx));
   createOwnerTask(tx, document, {
     title: `Answer the dispute of ${disputedAmount} with ${customer.name} in Stripe`,
-    notes: `The bank of ${customer.name} wants back what was paid by card on ${invoice_id ? "invoice" : "quote"} ${number}. Answer it in Stripe${lastDay ? ` by ${spelledDate(lastDay)}` : ""}. If the money goes back, take it off with “Refund” beside the payment.`,
+    notes: `The bank of ${customer.name} wants back what was paid by card on ${row.invoice_id ? "invoice" : "quote"} ${number}. Answer it in Stripe${lastDay ? ` by ${spelledDate(lastDay)}` : ""}. If the money goes back, take it off with “Refund” beside the payment.`,
   });
 }

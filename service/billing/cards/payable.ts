@@ -24,6 +24,12 @@ export function documentExists(
   return db.get(`SELECT 1 FROM ${table} WHERE id = ? AND deleted_at IS NULL`, id) !== undefined;
 }
 
+/** Returns the invoice, or the quote, to which a payment belongs. */
+export const documentOf = (
+  db: Db,
+  { invoice_id, quote_id }: { invoice_id: string | null; quote_id: string | null },
+) => (invoice_id ? invoiceById(db, invoice_id) : quoteById(db, quote_id ?? ""));
+
 /** Returns 0 if a card can't be charged. */
 export function payableByCard(db: Account | Tx, on: PayableDocument): number {
   if (!documentExists(db, on)) return 0;

@@ -8,7 +8,6 @@ import { type CardRefund, fromStripeAmount } from "../../core/providers/stripe.t
 import type { Service } from "../../core/service.ts";
 import { accountZone } from "../../core/settings/zone.ts";
 import { type Account, type Tx, update } from "../../core/store/account.ts";
-import { invoiceById } from "../invoices.ts";
 import {
   addEntry,
   type NewPayment,
@@ -21,6 +20,7 @@ import {
 import { quoteById } from "../quotes/quotes.ts";
 import { completeRefundTask, reopenRefundTask } from "../refund-task.ts";
 import { stripeClient } from "./connection.ts";
+import { documentOf } from "./payable.ts";
 
 export async function syncRefunds(
   service: Service,
@@ -73,7 +73,7 @@ export function recordRefund(
 ): PaymentRow {
   // Keeps the quote's id. If the draft invoice is deleted, the quote gets back both deposit and refund.
   const entry = { ...refund, method: "refund", refunded_id: id, quote_id } as const;
-  completeRefundTask(tx, refundedDocument(tx, { invoice_id, quote_id }), -refund.amount_minor);
+  completeRefundTask(tx, documentOf(tx, { invoice_id, quote_id }), -refund.amount_minor);
   return invoice_id
     ? recordPayment(tx, invoice_id, entry)
     : recordDeposit(tx, quoteById(tx, quote_id ?? ""), entry);
@@ -112,10 +112,5 @@ function reverseFailedRefund(tx: Tx, refundId: string): void {
   );
   if (!entry) return;
   reverseEntry(tx, entry.id);
-  reopenRefundTask(tx, refundedDocument(tx, entry), -entry.amount_minor);
+  reopenRefundTask(tx, documentOf(tx, entry), -entry.amount_minor);
 }
-
-const refundedDocument = (
-  tx: Tx,
-  { invoice_id, quote_id }: Pick<PaymentRow, "invoice_id" | "quote_id">,
-) => (invoice_id ? invoiceById(tx, invoice_id) : quoteById(tx, quote_id ?? ""));

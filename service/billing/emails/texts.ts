@@ -65,7 +65,7 @@ export function emailTextFor(
   if (invoice?.sent_at && invoice.balance.minor > 0 && invoice.due_date < today) {
     return reminderText(invoice, today);
   }
-  const { subject, message, ...values } = templateFor(db, kind, id, isReviewed);
+  const { subject, message, ...values } = templateFor(db, kind, id, invoice, isReviewed);
   return {
     // The subject has to be one line.
     subject: fillInvoiceEmail(subject, values).replace(/\s+/g, " ").trim(),
@@ -92,6 +92,7 @@ function templateFor(
   db: Account | Tx,
   kind: DocumentKind,
   id: string,
+  invoice: Invoice | null,
   isReviewed: boolean,
 ): Values & EmailText {
   const commonValues = ({
@@ -103,8 +104,7 @@ function templateFor(
     business: business.name || null,
     customer: customer_name,
   });
-  if (kind === "invoice") {
-    const invoice = loadInvoice(db, id);
+  if (invoice) {
     const { email_subject, email_message } = storedSettings(db);
     if (invoice.status === "paid") {
       // The invoice may have been written off.

@@ -9,6 +9,7 @@ import { accountZone } from "../../core/settings/zone.ts";
 import type { Tx } from "../../core/store/account.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { timeAfter } from "../../core/store/times.ts";
+import { nameOfDate } from "../../tasks/copies.ts";
 import { materializeDate } from "../../tasks/dates.ts";
 import { projectDates } from "../../tasks/projection.ts";
 import type { TaskRow } from "../../tasks/rows.ts";
@@ -32,7 +33,7 @@ const DONE_MARK = "✓ ";
 const SERIES_AHEAD_MS = 90 * DAY_MS;
 
 export const entryName = ({ id, recurrence_root: root, series_date: date }: OwnTask): string =>
-  root && date ? `${root}_${date}` : id;
+  root && date ? nameOfDate(root, date) : id;
 
 /** Returns the entries that begin in the window. With a title, leaves out series with another one. */
 export function ownEntries(db: Db, { from, to }: Window, title?: string): OwnEntry[] {

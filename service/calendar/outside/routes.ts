@@ -12,6 +12,7 @@ import { readQuery } from "../../core/http/read.ts";
 import { startConnecting } from "../../core/providers/connecting.ts";
 import type { Service } from "../../core/service.ts";
 import type { Db } from "../../core/store/sqlite.ts";
+import { copiesFrom } from "../../tasks/copies.ts";
 import { deleteTask } from "../../tasks/deletion.ts";
 import { findTask, type TaskRow, taskById } from "../../tasks/rows.ts";
 import {
@@ -124,10 +125,6 @@ function taskRoutes(app: App): void {
 function copiesOf(db: Db, task: TaskRow, which: z.infer<typeof scope>): string[] {
   const { recurrence_root: root, series_date: date } = task;
   if (!root || !which || which === "occurrence") return [entryName(task)];
-  const copies = db.all<{ entry: string }>(
-    "SELECT entry FROM outside_events WHERE entry >= ? AND entry < ?",
-    `${root}_${which === "future" ? (date ?? "") : ""}`,
-    `${root}_a`,
-  );
+  const copies = copiesFrom(db, root, which === "future" ? (date ?? "") : "");
   return copies.map(({ entry }) => entry);
 }

@@ -125,7 +125,7 @@ function waitingByAddress(db: Db, campaign: string): Map<string, string> {
   return new Map(entries);
 }
 
-/** Compares messages without these, because older versions wrote other ones beside missing values. */
+/** Older versions wrote other punctuation beside missing values, so messages are compared without any. */
 const withoutPunctuation = (text: string) => text.replace(/[\s\p{P}]+/gu, "").toLowerCase();
 
 /** Saves a message as sent if it was the recipient's next one. Returns whether it was. */
@@ -140,10 +140,11 @@ function saveIfNextMessage(
   if (!recipient?.contact_id || step?.channel !== channel) return false;
   if (tx.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", outside_id)) return false;
   const contact = contactToFill(tx, recipient.contact_id);
+  const values = senderValues(tx);
+  const sent = withoutPunctuation(words);
   const isSame = (written = "") => {
-    const filled = withoutPunctuation(fillTemplateVariables(written, contact, senderValues(tx)));
+    const filled = withoutPunctuation(fillTemplateVariables(written, contact, values));
     if (filled === "") return false;
-    const sent = withoutPunctuation(words);
     return channel === "sms" ? sent.includes(filled) : sent === filled;
   };
   // It isn't known which version they got, so all are compared.

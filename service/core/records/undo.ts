@@ -215,6 +215,7 @@ const PAGE_SIZE = 500;
 export function* addedByBatch(db: Db, id: string, of: "contacts" | "deals"): Generator<string[]> {
   let rows: { number: number; row_id: string }[] = [];
   do {
+    // The condition with both tables is that of the index `batch_changes_records`.
     rows = db.all(
       `SELECT number, row_id FROM batch_changes n
        WHERE batch_id = ? AND number > ? AND was IS NULL AND of IN ('contacts', 'deals') AND +of = ?

@@ -15,7 +15,7 @@ import type { StoredBlock } from "../../../../domain/email-design/design.ts";
 import { validEntries } from "../../../../domain/email-design/html/markup.ts";
 import { safeLink, safePictureUrl } from "../../../../domain/email-design/look.ts";
 import { everyBlock } from "../../../../domain/email-design/tree.ts";
-import { countOf } from "../../../ui/counts.ts";
+import { listNames } from "../../../../domain/list-names.ts";
 import type { CampaignDraft } from "../draft.ts";
 
 /** Returns a sentence for each kind of unfinished parts. */
@@ -34,9 +34,7 @@ export function unfinishedParts(draft: CampaignDraft, channel: CampaignChannel):
 const MAX_LISTED = 4;
 
 const listed = (parts: string[]): string =>
-  parts.length <= MAX_LISTED
-    ? parts.join(", ")
-    : `${parts.slice(0, MAX_LISTED - 1).join(", ")} and ${countOf(parts.length - MAX_LISTED + 1, "more part")}`;
+  parts.length <= MAX_LISTED ? parts.join(", ") : `${listNames(parts, MAX_LISTED - 1)} parts`;
 
 function messagesOf(draft: CampaignDraft, usual: CampaignChannel): MessageContent[] {
   const { content, test } = draft;
