@@ -5,7 +5,10 @@
 import { foldWords } from "../text.ts";
 
 export interface StreetIndex<Item> {
-  /** Returns who lives in the street, or somebody without a street. Without a street, it may be anybody. */
+  /**
+   * Returns who lives in the street. If nobody does, returns somebody whose street isn't known, and remembers that they
+   * live there. Without a street, returns anybody.
+   */
   find(street: string): Item | undefined;
   /** Returns the item. */
   add(street: string, item: Item): Item;

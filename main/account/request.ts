@@ -97,7 +97,7 @@ export async function requestService(
       const response = await abortIfSilent(
         limit,
         limit === undefined ? base : undefined,
-        (silence, isLate) => {
+        (silence, otherReply) => {
           const signal = AbortSignal.any(init.signal ? [silence, init.signal] : [silence]);
           const sendAnew = (signal: AbortSignal) =>
             streamingFetch(base + path, { method: init.method, headers, signal, body });
@@ -108,7 +108,9 @@ export async function requestService(
           // The connections to the service on this computer are never lost.
           if (!mayRepeat || !isSmall || !configuredService()) return send(signal);
           const whenLate = (isOver: Promise<true>) =>
-            limit === undefined ? whenRepeatable(headers, isLate) : whenReadIsLate(base, isOver);
+            limit === undefined
+              ? whenRepeatable(headers, otherReply)
+              : whenReadIsLate(base, isOver);
           return sendAgainIfLate(signal, whenLate, [send, sendAnew]);
         },
       );

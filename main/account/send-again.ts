@@ -35,13 +35,16 @@ export async function sendAgainIfLate(
 }
 
 /**
- * Resolves when a late write may be sent again. `isLate` is the answer to another request. If only the id keeps the
+ * Resolves when a late write may be sent again. `otherReply` is the reply to a later request. If only the id keeps the
  * service from doing the work twice, this never resolves once the service may have forgotten the id.
  */
-export async function whenRepeatable(headers: object, isLate: Promise<Response>): Promise<void> {
+export async function whenRepeatable(
+  headers: object,
+  otherReply: Promise<Response>,
+): Promise<void> {
   // Unlike other clocks, this one goes on while the computer sleeps.
   const sentAt = Date.now();
-  const answer = await isLate;
+  const answer = await otherReply;
   const rememberedMs = 1_000 * Number(answer.headers.get(REMEMBERED_SECONDS_HEADER));
   const isForgotten = Date.now() - sentAt >= rememberedMs;
   if (REQUEST_ID_HEADER in headers && isForgotten) await new Promise(() => {});

@@ -12,12 +12,12 @@ export const SILENT = "The account service doesn't answer.";
 /**
  * Aborts a read if no reply begins within `timeoutMs`. For a write, pass the address of the service instead: the write
  * is aborted only if the service doesn't answer other requests either. If it does, the write counts as late, and
- * `isLate` resolves with that answer.
+ * `otherReply` resolves with that reply.
  */
 export async function abortIfSilent<T>(
   timeoutMs: number | undefined,
   writeAddress: string | undefined,
-  run: (signal: AbortSignal, isLate: Promise<Response>) => Promise<T>,
+  run: (signal: AbortSignal, otherReply: Promise<Response>) => Promise<T>,
 ): Promise<T> {
   const silence = new AbortController();
   const late = Promise.withResolvers<Response>();

@@ -10,7 +10,7 @@ import { describeStart, describeTimes } from "./times.ts";
 
 export const HAS_NEW_LOCATION = "has a new place.";
 export const HAS_MOVED = "has moved. The new time is:";
-/** The message names so many dates if the later ones have changed alike. */
+/** If more dates have changed in the same way, the message names only the first ones. */
 export const MAX_DATES = 3;
 
 /** Names appointments that the customer may otherwise think to be cancelled or moved with the others. */

@@ -40,7 +40,10 @@ async function loadInvoice(id: string) {
   return invoice && { invoice, ledger: payments, credits, repeat };
 }
 
-/** If a schedule has made this invoice and goes on, returns that one with its first invoice. */
+/**
+ * Returns the schedule of this invoice. If the schedule of another invoice has made this one, returns that schedule and
+ * the other invoice.
+ */
 async function loadRepeat(id: string, loading: Promise<Invoice | null>) {
   const { get, recurringGet } = apiClient.invoices;
   const [schedule, invoice] = await Promise.all([recurringGet(id), loading]);

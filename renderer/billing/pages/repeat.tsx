@@ -13,7 +13,7 @@ interface RepeatProps {
    */
   repeat: {
     schedule: InvoiceSchedule | null;
-    /** The invoice to which the schedule belongs, if it has made this one. */
+    /** Set if the schedule belongs to another invoice, and has made this one. */
     first: Invoice | null;
   } | null;
   actions: Actions;

@@ -36,7 +36,7 @@ interface TranscriptDialogProps {
   onClose: () => void;
 }
 
-/** Whoever opens a voicemail's transcript doesn't have to play it. */
+/** Opening a voicemail's transcript marks the voicemail as heard, like playing it. */
 export function TranscriptDialog({ call, onClose }: TranscriptDialogProps) {
   const { id, voicemail_read_at } = call;
   useEffect(() => {
