@@ -41,11 +41,14 @@ export function updateOwnerTask(
   isNeeded: boolean,
 ): void {
   const { contact_id } = withoutDeletedLinks(tx, { contact_id: customer.contact_id });
+  // A customer who overpays the same amount twice has two such tasks. The one that has to change comes first.
   const existing = tx.get<{ id: string; completed_at: string | null }>(
     `SELECT id, completed_at FROM tasks
-     WHERE contact_id IS ? AND title = ? AND kind = 'task' AND deleted_at IS NULL`,
+     WHERE contact_id IS ? AND title = ? AND kind = 'task' AND deleted_at IS NULL
+     ORDER BY (completed_at IS NULL) = ?, completed_at DESC, created_at`,
     contact_id ?? null,
     titleOf(task),
+    Number(isNeeded),
   );
   if (!existing && isNeeded) createOwnerTask(tx, customer, task);
   if (!existing || isNeeded === (existing.completed_at === null)) return;
