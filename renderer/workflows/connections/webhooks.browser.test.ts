@@ -61,4 +61,14 @@ test("webhooks can be added, tested and retried, and an incoming post becomes a 
       "api.contacts.list().then((contacts) => contacts.map(({ email }) => email))",
     ),
   ).toEqual(["joe@x.example"]);
+
+  await button(/Something else/).click();
+  await button("Add action").click();
+  await page.getByLabel("Halvery field").first().fill("first_name");
+  // Nobody needs to press the small "Add" after the last line.
+  await page.getByLabel("source.field.path").fill("alert");
+  await button("Create webhook").click();
+  const alerts = await shownCode.first().innerText();
+  const alert = await fetch(alerts, { method: "POST", headers, body: '{"alert":"Door 3"}' });
+  expect(alert.status).toBe(200);
 });

@@ -1,6 +1,6 @@
 import type { FormEvent } from "react";
 import { toast } from "sonner";
-import type { InboundMapping, InboundWebhookCreated } from "../../../../domain/api/connections.ts";
+import type { InboundWebhookCreated } from "../../../../domain/api/connections.ts";
 import { apiClient } from "../../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
 import { Checkbox, Radio } from "../../../ui/choice.tsx";
@@ -8,6 +8,7 @@ import { FormField } from "../../../ui/form.tsx";
 import { TextInput } from "../../../ui/input.tsx";
 import { useAct } from "../../use-act.ts";
 import { WebhookMappingEditor } from "../mapping/editor.tsx";
+import { type EditedMapping, toMapping } from "../mapping/values.ts";
 import type { WebhookFormProps } from "../panel.tsx";
 import type { InboundRecipe } from "../recipes/recipe.ts";
 import { RecipeHeader } from "../recipes/recipes.tsx";
@@ -19,7 +20,7 @@ export interface IncomingDraft {
   name: string;
   description: string;
   mode: "native" | "mapped";
-  mapping: InboundMapping;
+  mapping: EditedMapping;
   sample: string;
   isSigned: boolean;
 }
@@ -57,7 +58,7 @@ export function IncomingForm(props: IncomingFormProps) {
       name: draft.name.trim(),
       ...(description && { description }),
       mapping_mode: mode,
-      ...(mode === "mapped" && { mapping }),
+      ...(mode === "mapped" && { mapping: toMapping(mapping) }),
       enable_signing: draft.isSigned,
     };
     const created = await act(() => apiClient.inboundWebhooks.create(webhook), {

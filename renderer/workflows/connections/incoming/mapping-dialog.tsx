@@ -7,6 +7,7 @@ import { useDraft } from "../../../stores/drafts.ts";
 import { FormDialog } from "../../../ui/form-dialog.tsx";
 import { useAct } from "../../use-act.ts";
 import { WebhookMappingEditor } from "../mapping/editor.tsx";
+import { type EditedMapping, toMapping } from "../mapping/values.ts";
 
 interface MappingDialogProps {
   webhook: InboundWebhook;
@@ -16,7 +17,7 @@ interface MappingDialogProps {
 
 export function MappingDialog({ webhook, onClose, onSaved }: MappingDialogProps) {
   const { id, name, mapping_json } = webhook;
-  const draft = useDraft(`mapping ${id}`, mapping_json ?? EMPTY_MAPPING);
+  const draft = useDraft<EditedMapping>(`mapping ${id}`, mapping_json ?? EMPTY_MAPPING);
   const [sample, setSample] = useState("");
   const change = useChange({ mapping: draft.from });
   const { isBusy, act } = useAct(onSaved);
@@ -27,7 +28,7 @@ export function MappingDialog({ webhook, onClose, onSaved }: MappingDialogProps)
   async function save() {
     const saved = await act(
       () =>
-        change({ mapping: draft.value }, (change) =>
+        change({ mapping: toMapping(draft.value) }, (change) =>
           apiClient.inboundWebhooks.update(id, { ...change, mapping_mode: "mapped" }),
         ),
       { done: "Mapping updated", failed: "Failed to save" },

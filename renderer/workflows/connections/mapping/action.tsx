@@ -1,28 +1,40 @@
 import { Plus, X } from "lucide-react";
-import { type KeyboardEvent, useState } from "react";
-import type { InboundAction, MappingAction } from "../../../../domain/api/connections.ts";
+import type { KeyboardEvent } from "react";
+import type { InboundAction } from "../../../../domain/api/connections.ts";
 import { INBOUND_WEBHOOK_ACTIONS } from "../../../../domain/events.ts";
 import { evaluateMapping, inboundActionFields } from "../../../../domain/workflows/mapping.ts";
 import { IconButton } from "../../../ui/button.tsx";
 import { Combobox } from "../../../ui/combobox.tsx";
 import { SelectInput } from "../../../ui/input.tsx";
 import { matching } from "../../matching.ts";
-import { readFixedValue, without } from "./values.ts";
+import {
+  addTypedLine,
+  type EditedAction,
+  isComplete,
+  type TypedLine,
+  toMappingAction,
+  without,
+} from "./values.ts";
 
 interface MappingActionProps {
   index: number;
-  action: MappingAction;
+  action: EditedAction;
   /** The field paths in the sample. */
   paths: readonly string[];
   /** The parsed sample, or undefined. */
   body: unknown;
-  onUpdate: (changes: Partial<MappingAction>) => void;
+  onUpdate: (changes: Partial<EditedAction>) => void;
   onRemove: () => void;
 }
 
 export function MappingActionEditor(props: MappingActionProps) {
   const { index, action, paths, body, onUpdate, onRemove } = props;
   const targets = inboundActionFields(action.event);
+  const lineOf = (list: "fields" | "static") => ({
+    line: action.typed?.[list] ?? { target: "", value: "" },
+    onType: (line: TypedLine) => onUpdate({ typed: { ...action.typed, [list]: line } }),
+    onAdd: () => onUpdate(addTypedLine(action, list)),
+  });
   return (
     <li className="flex flex-col gap-3 border-line border-t py-3 first:border-t-0">
       <div className="flex items-center gap-2">
@@ -46,7 +58,7 @@ export function MappingActionEditor(props: MappingActionProps) {
         values={paths}
         placeholder="source.field.path"
         onRemove={(target) => onUpdate({ fields: without(action.fields, target) })}
-        onAdd={(target, path) => onUpdate({ fields: { ...action.fields, [target]: path } })}
+        {...lineOf("fields")}
       />
       <Pairs
         title="Set static values (always applied)"
@@ -58,15 +70,17 @@ export function MappingActionEditor(props: MappingActionProps) {
         values={[]}
         placeholder={'value (or "lead,fb-ads" for tags)'}
         onRemove={(target) => onUpdate({ static: without(action.static, target) })}
-        onAdd={(target, text) =>
-          onUpdate({ static: { ...action.static, [target]: readFixedValue(target, text) } })
-        }
+        {...lineOf("static")}
       />
       {body !== undefined && (
         <div className="ml-7">
           <p className="mb-1 font-medium text-second text-small">Live preview from your sample</p>
           <pre className="overflow-x-auto rounded-md bg-quiet p-2.5 font-mono text-small">
-            {JSON.stringify(evaluateMapping(action, body, { filters: true }), null, 2)}
+            {JSON.stringify(
+              evaluateMapping(toMappingAction(action), body, { filters: true }),
+              null,
+              2,
+            )}
           </pre>
           <p className="mt-1 text-muted text-small">
             ↑ this is the data object Halvery will receive for {action.event} on every matching
@@ -86,27 +100,26 @@ interface PairsProps {
   targets: readonly string[];
   values: readonly string[];
   placeholder: string;
-  onAdd: (target: string, value: string) => void;
+  /** The new line, until it is added. */
+  line: TypedLine;
+  onType: (line: TypedLine) => void;
+  onAdd: () => void;
   onRemove: (target: string) => void;
 }
 
 const ROW = "grid grid-cols-[minmax(0,2fr)_16px_minmax(0,3fr)_28px] items-center gap-1.5";
 
 function Pairs(props: PairsProps) {
-  const { title, sign, pairs, targets, values, placeholder, onAdd, onRemove } = props;
-  const [target, setTarget] = useState("");
-  const [value, setValue] = useState("");
-  const isComplete = target.trim() !== "" && value.trim() !== "";
-  function add() {
-    onAdd(target.trim(), value.trim());
-    setTarget("");
-    setValue("");
-  }
+  const { title, sign, pairs, targets, values, placeholder, onRemove } = props;
+  const { line, onType, onAdd } = props;
+  const { target, value } = line;
+  const setTarget = (text: string) => onType({ target: text, value });
+  const setValue = (text: string) => onType({ target, value: text });
   function onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" || event.defaultPrevented) return;
     // Otherwise Enter would submit the form around it.
     event.preventDefault();
-    if (isComplete) add();
+    if (isComplete(line)) onAdd();
   }
   return (
     <fieldset className="ml-7 flex flex-col gap-1.5">
@@ -142,7 +155,13 @@ function Pairs(props: PairsProps) {
           find={() => matching(values, value)}
           onPick={({ label }) => setValue(label)}
         />
-        <IconButton icon={Plus} label="Add" size={28} disabled={!isComplete} onClick={add} />
+        <IconButton
+          icon={Plus}
+          label="Add"
+          size={28}
+          disabled={!isComplete(line)}
+          onClick={onAdd}
+        />
       </div>
     </fieldset>
   );

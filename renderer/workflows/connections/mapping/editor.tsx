@@ -1,18 +1,19 @@
 /** Edits how incoming data becomes records: each action with the paths to its fields, and a preview from a sample. */
 import { Plus } from "lucide-react";
 import { useMemo } from "react";
-import type { InboundMapping, MappingAction } from "../../../../domain/api/connections.ts";
+import type { MappingAction } from "../../../../domain/api/connections.ts";
 import { listPayloadPaths } from "../../../../domain/workflows/mapping.ts";
 import { SecondaryButton } from "../../../ui/button.tsx";
 import { countOf } from "../../../ui/counts.ts";
 import { FormField } from "../../../ui/form.tsx";
 import { TextArea } from "../../../ui/input.tsx";
 import { MappingActionEditor } from "./action.tsx";
-import { readSample } from "./values.ts";
+import { type EditedMapping, readSample } from "./values.ts";
 
 interface MappingEditorProps {
-  value: InboundMapping;
-  onChange: (mapping: InboundMapping) => void;
+  /** Pass it through `toMapping` before you save it. */
+  value: EditedMapping;
+  onChange: (mapping: EditedMapping) => void;
   sample: string;
   onSample: (text: string) => void;
 }
