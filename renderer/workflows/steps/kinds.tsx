@@ -91,7 +91,7 @@ const STEP_KINDS: Record<ActionType, StepKind> = {
         lines: 3,
       },
     ],
-    note: 'Leave "To" blank to text the contact this run is about — on a deal, task or note, that is its contact. US/CA only. Templates: {{first_name}}, {{entity.name}}, {{trigger.payload.X}}.',
+    note: 'Leave "To" blank to text the contact this run is about — on a deal, task or note, that is its contact. Templates: {{first_name}}, {{entity.name}}, {{trigger.payload.X}}.',
   },
   ilvy_call: {
     icon: ConciergeBell,
