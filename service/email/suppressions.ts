@@ -14,7 +14,7 @@ import { permanentRows } from "../core/records/undo.ts";
 import { insert, type Tx } from "../core/store/account.ts";
 import { mapWithPauses, writeInChunks } from "../core/store/chunks.ts";
 import type { Db } from "../core/store/sqlite.ts";
-import { isSuppressed, SUPPRESSED_ADDRESSES } from "../sending/do-not-contact.ts";
+import { isSuppressed, SUPPRESSED_ADDRESSES, unsubscribe } from "../sending/do-not-contact.ts";
 
 type Source = "manual" | "imported" | "unsubscribed" | "bounced";
 
@@ -39,8 +39,11 @@ export function suppressionRoutes(app: App): void {
       if (isEmailAddress(email)) valid.add(email.toLowerCase());
       else invalid.push(email);
     });
+    // A typed list may be of addresses that don't work any more, and its people have refused nothing.
+    const areRefusals = source === "imported" || valid.size === 1;
     await writeInChunks(c.var.account, [...valid], (tx, some) => {
       for (const email of some) suppress(tx, email, source);
+      if (areRefusals) unsubscribeContacts(tx, some);
     });
     const added = valid.size === 1 ? "1 address added." : `${valid.size} addresses added.`;
     const faulty = invalid.length > 0 ? ` ${invalid.length} could not be read.` : "";
@@ -98,6 +101,20 @@ export function suppress(tx: Tx, email: string, source: Source): void {
   );
   if (permanentRows(tx, "email_suppressions", sufficient).length > 0) return;
   insert(tx, "email_suppressions", { email, source });
+}
+
+/**
+ * Unsubscribes the contacts who have these addresses, so that they also get no campaigns at another address. If an address
+ * has bounced, its contacts get them again once it is corrected.
+ */
+function unsubscribeContacts(tx: Tx, emails: string[]): void {
+  const contacts = tx.all<{ id: string }>(
+    `SELECT c.id FROM json_each(?) e
+     CROSS JOIN contacts c ON lower(c.email) = e.value AND c.deleted_at IS NULL
+     WHERE e.value NOT IN (SELECT email FROM (${SUPPRESSED_ADDRESSES}) WHERE source = 'bounced')`,
+    JSON.stringify(emails),
+  );
+  for (const { id } of contacts) unsubscribe(tx, id, "email");
 }
 
 function allow(tx: Tx, email: string): void {

@@ -253,7 +253,7 @@ test("undoing an import removes its opt-outs, but no earlier or later ones", asy
     phone: `+1416555010${at}`,
   })) as [Person, Person, Person, Person];
   type Person = Record<"first_name" | "email" | "phone", string>;
-  const [, benId = ""] = [ada, ben, cleo].map((person) =>
+  const [adaId, benId = ""] = [ada, ben, cleo].map((person) =>
     account.write((tx) => createContact(tx, person).id),
   );
   const planned = { direction: "outbound", status: "scheduled", to_number: cleo.phone };
@@ -292,7 +292,9 @@ test("undoing an import removes its opt-outs, but no earlier or later ones", asy
   const channels =
     "SELECT contact_id, channel FROM campaign_unsubscribes u WHERE deleted_at IS NULL";
   const living = `${channels} AND contact_id IN (SELECT id FROM contacts WHERE deleted_at IS NULL)`;
-  expect(account.all(living)).toEqual([{ contact_id: benId, channel: "email" }]);
+  expect(account.all(living)).toEqual(
+    [adaId, benId].map((contact_id) => ({ contact_id, channel: "email" })),
+  );
 
   expect(account.all("SELECT status FROM sms_messages")).toEqual([{ status: "scheduled" }]);
 

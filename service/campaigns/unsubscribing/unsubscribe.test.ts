@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { privateToken } from "../../core/guests/private-links.ts";
 import { insert } from "../../core/store/account.ts";
 import { noteRestored } from "../../core/store/restored.ts";
+import { suppress } from "../../email/suppressions.ts";
+import { isSuppressed } from "../../sending/do-not-contact.ts";
 import { campaignAccount } from "../testing.ts";
 import { addToOptOutLists } from "./migrate-opt-outs.ts";
 
@@ -98,6 +100,33 @@ test("an unsubscribe email with a token of another computer unsubscribes its sen
   await shop.pass(2);
   const { body } = await shop.call("GET", "/email-suppressions");
   expect(body.suppressions).toMatchObject([{ email: "p1@x.example", source: "unsubscribed" }]);
+});
+
+test("who was put on the do-not-email list by wish gets no campaign at a new address either", async () => {
+  const { call, addContacts, account, resend, sending, pass } = await campaignAccount();
+  addContacts(7);
+  const add = (people: number[], source?: string) =>
+    call("POST", "/email-suppressions", {
+      emails: people.map((person) => `P${person}@x.example`),
+      source,
+    });
+  account.write((tx) => {
+    for (const person of [4, 5]) suppress(tx, `p${person}@x.example`, "bounced");
+  });
+  await add([1]);
+  // These may be addresses that don't work any more.
+  await add([2, 3]);
+  await add([4]);
+  await add([5, 6], "imported");
+  account.write((tx) => tx.run("UPDATE contacts SET email = 'new-' || email"));
+  await sending();
+  await pass(8);
+  expect(resend.mails.flatMap(({ to }) => to).sort()).toEqual(
+    [2, 3, 4, 5, 7].map((person) => `new-p${person}@x.example`),
+  );
+  // They get campaigns again if the owner removes their present address from the list.
+  expect((await call("DELETE", "/email-suppressions/new-p1@x.example")).status).toBe(200);
+  expect(isSuppressed(account, "new-p1@x.example")).toBe(false);
 });
 
 test("opt-outs of imported contacts are added to the lists, each once", async () => {
