@@ -3,6 +3,7 @@
  * written.
  */
 import { createHash } from "node:crypto";
+import type { EmailEvent } from "../../domain/events.ts";
 import { emailsIn } from "../../domain/import/contacts.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import type { Tx } from "../core/store/account.ts";
@@ -54,6 +55,14 @@ export function answersSender(tx: Tx, { causes }: Run, person: Person, to: strin
   const recipients = to.includes("@") ? emailsIn(to) : [to];
   return recipients.some((address) => answered.includes(`${MESSAGE} ${hashAddress(tx, address)}`));
 }
+
+/** Returns whether an email started the run that a program has written, such as "I am away until Monday". */
+export const startedByAutomaticEmail = (tx: Tx, { triggered_by, payload }: Run): boolean =>
+  triggered_by === "email.received" &&
+  tx.get(
+    "SELECT 1 FROM email_messages WHERE id = ? AND is_automatic",
+    (payload as EmailEvent).id,
+  ) !== undefined;
 
 export function isByStranger(tx: Tx, { causes }: Run, { id }: Person): boolean {
   const hasPublicCause = causes.some(

@@ -206,7 +206,7 @@ test("a message about a day is sent on that day only, and others within a week",
   expect(run?.step_results.map(({ status }) => status)).toEqual(["skipped", "ok"]);
 });
 
-mailTest("an email is answered once, and only while it is new", async () => {
+mailTest("an email is answered once, while it is new, and never if it is automatic", async () => {
   const { on, client, workflows } = await shop();
   const boxes = ["shop", "sales"].map((name) => mailServer?.mailbox(`${name}@letters.test`));
   for (const box of boxes) {
@@ -222,8 +222,8 @@ mailTest("an email is answered once, and only while it is new", async () => {
     act(tx, "contact.create", { first_name: "Ada", email: "ada@far.test" }),
   );
   const { email } = identityById(on.service.directory, client.account.id);
-  const arrives = (received_at?: string) => {
-    const raw = rawMail({ "Message-ID": `<${received_at}@far.test>` });
+  const arrives = (received_at?: string, headers = {}) => {
+    const raw = rawMail({ "Message-ID": `<${received_at}@far.test>`, ...headers });
     return boxes.map((box) => {
       const letter = { kind: "email", account: email, to: box?.username, raw, received_at };
       return on.call("POST", "/test/inbound", letter);
@@ -233,10 +233,15 @@ mailTest("an email is answered once, and only while it is new", async () => {
   await workflows.settle();
   await Promise.all(arrives());
   await workflows.settle();
+  await Promise.all(
+    arrives(undefined, { "Message-ID": "<away@far.test>", "Auto-Submitted": "auto-replied" }),
+  );
+  await workflows.settle();
   const runs = (await workflows.runs(id)).map(({ step_results }) =>
     step_results.map(({ status }) => status),
   );
   expect(runs).toEqual([
+    ["skipped", "ok", "ok"],
     ["ok", "ok", "ok"],
     ["skipped", "ok", "ok"],
   ]);

@@ -18,7 +18,7 @@ import { mayAnswer } from "../../sending/gate.ts";
 import { forStranger } from "../../sending/strangers.ts";
 import { writeText } from "../../texts/composing.ts";
 import { textById } from "../../texts/texts.ts";
-import { answersSender, isByStranger } from "../causes.ts";
+import { answersSender, isByStranger, startedByAutomaticEmail } from "../causes.ts";
 import { messageDeadline, TOO_LATE } from "../deadlines.ts";
 import type { Outcome } from "../runs.ts";
 import { aboutRun } from "../sent-messages.ts";
@@ -33,6 +33,9 @@ import {
   skipped,
 } from "./context.ts";
 import { type Recipient, recipientFor } from "./recipient.ts";
+
+const ANSWERS_PROGRAM =
+  "Left out: their email was written by a program, such as an automatic reply.";
 
 interface MessageContext extends StepContext, Recipient {
   about: About;
@@ -51,6 +54,7 @@ const messageStep =
     const isAnswer = answersSender(tx, run, values.contact, recipient.to);
     const until = messageDeadline(tx, run, isAnswer);
     if (until <= tx.now) return skipped(TOO_LATE);
+    if (isAnswer && startedByAutomaticEmail(tx, run)) return skipped(ANSWERS_PROGRAM);
     if (isAnswer && !mayAnswer(tx, recipient.to)) return skipped(ANSWERED_ENOUGH);
     try {
       const templateOptions = inWords(tx, values, zoneOf(context, recipient));
