@@ -7,7 +7,7 @@ import {
 import { formatPhone } from "../../domain/phone.ts";
 import { contactName } from "../../domain/rows/sql.ts";
 import type { Db } from "../core/store/sqlite.ts";
-import { isKeyword } from "../texts/opt-outs.ts";
+import { isKeyword } from "../texts/keywords.ts";
 
 /** Worded like the index `sms_messages_unread`, so that SQLite uses it. */
 const UNREAD = "direction = 'inbound' AND status IS NOT 'read' AND deleted_at IS NULL";

@@ -6,7 +6,6 @@ import { z } from "zod";
 import type { OptOutsAddedReply, OptOutsReply, SmsOptOut } from "../../domain/api/texts.ts";
 import { phoneKey } from "../../domain/phone.ts";
 import { lastTenDigits } from "../../domain/rows/sql.ts";
-import { foldText } from "../../domain/text.ts";
 import type { App } from "../core/area.ts";
 import { readBody, text } from "../core/http/read.ts";
 import { permanentRows } from "../core/records/undo.ts";
@@ -16,37 +15,8 @@ import { recordChange } from "../core/store/change.ts";
 import { mapWithPauses, writeInChunks } from "../core/store/chunks.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { STOPPED, UNSUBSCRIBED } from "../sending/do-not-contact.ts";
+import { keywordIn } from "./keywords.ts";
 import { contactByPhone, WAITING } from "./texts.ts";
-
-/**
- * Carriers accept these words too. With other words, as in "Quit now", they may be about an appointment or answer a
- * question.
- */
-const ALONE = ["cancel", "end", "quit", "revoke"];
-const STOPS = /^((stop|stopall|unsubscribe|opt ?out)( |$))+$/;
-/** Other ways to say STOP. "Remove it" isn't one, because it may answer a question. */
-const OFF_THE_LIST =
-  /\b(remove (me|my number)|take (me|my number)(?= off (the|this|your) list)|quit(?= (texting|messaging|sending|contacting)))\b/g;
-/** Words that don't change the meaning of a STOP. */
-const POLITE =
-  /\b(please|pls|plz|thanks|thank you|now|ok|all|it|me|this|quit|my number|((from|off) )?(the|this|your) list|(texting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?))\b/g;
-const STARTS = ["start", "unstop"];
-
-/** Returns what a text asks for if it says nothing else. */
-function keywordIn(body: string): "stop" | "start" | undefined {
-  const words = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, " ").trim();
-  const said = words(foldText(body));
-  if (STARTS.includes(said)) return "start";
-  const wish = words(said.replace(OFF_THE_LIST, "unsubscribe").replace(POLITE, ""));
-  const isStop = ALONE.includes(said) || STOPS.test(wish);
-  return isStop && said.length < MAX_STOP_LENGTH ? "stop" : undefined;
-}
-
-const MAX_STOP_LENGTH = 100;
-
-/** Such a text needs no reply, except for "Cancel", which may be about an appointment. */
-export const isKeyword = (body: string): boolean =>
-  keywordIn(body) !== undefined && !/cancel/i.test(body);
 
 const additions = z.object({
   phones: z.array(text(200)).max(10_000, "holds more than 10,000 numbers"),

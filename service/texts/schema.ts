@@ -4,6 +4,7 @@ import { countWarning } from "../core/records/deletion-warnings.ts";
 import { type Migration, recordTable } from "../core/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
 import { jsonOf, oneOf } from "../core/store/values.ts";
+import { listPastRefusals } from "./keywords.ts";
 
 export const textMigrations: Migration[] = [
   {
@@ -114,6 +115,7 @@ export const textMigrations: Migration[] = [
         (thread_key, sent_at, created_at, direction, deleted_at) WHERE deleted_at IS NULL;
     `,
   },
+  { name: "texts:past-refusals", writtenAt: "2027-01-02T05:47", run: listPastRefusals },
 ];
 
 export const textTables: Tables = {

@@ -248,6 +248,17 @@ test.each([
   ["Quit sending me texts", true],
   ["Please quit contacting me", true],
   ["Please take my number off your list", true],
+  ["Don’t text me anymore", true],
+  ["Please do not text me any more, thanks", true],
+  ["No more texts", true],
+  ["No more texts from you please. STOP", true],
+  ["I don't want any more messages", true],
+  ["Stop texting this number", true],
+  ["Don't text me now", false],
+  ["Don't text me now, thanks", false],
+  ["No more texts today", false],
+  ["Don't text me, call me", false],
+  ["Don't text me before 9", false],
   ["Quit", true],
   ["Cancel.", true],
   ["Cancel please", false],
@@ -263,6 +274,23 @@ test.each([
   twilio.receive(ADA, words);
   await client.call("POST", "/sms-messages/poll-inbound");
   expect((await send(client, { body: "Sale" })).body.sent ?? false).toBe(!isStop);
+});
+
+test("the update lists who refused texts in words that were not recognised before", async () => {
+  const { service, client, twilio } = await shop();
+  const [refused, optedIn, asked] = [ADA, "+14165550112", "+14165550113"];
+  for (const phone of [refused, optedIn, asked]) twilio.receive(phone, "No more texts!");
+  service.setTime(5 * MINUTE_MS);
+  twilio.receive(optedIn, "Start");
+  twilio.receive(asked, "Can I come at 5?");
+  await client.call("POST", "/sms-messages/poll-inbound");
+  client.account.write((tx) => {
+    tx.run("DELETE FROM comm_optout_contacts");
+    tx.run("DELETE FROM schema_steps WHERE name = 'texts:past-refusals'");
+  });
+  service.restart();
+  const { body } = await client.call<OptOutsReply>("GET", "/sms-optouts");
+  expect(body.optouts.map(({ phone_number }) => phone_number)).toEqual([refused]);
 });
 
 test("numbers that can't be read are returned as they were typed", async () => {

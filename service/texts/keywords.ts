@@ -1,0 +1,64 @@
+/** Finds out whether somebody asks by text for no more texts, or for texts again. */
+import { randomUUID } from "node:crypto";
+import { foldText } from "../../domain/text.ts";
+import type { Connection } from "../core/store/sqlite.ts";
+
+/**
+ * Carriers accept these words too. With other words, as in "Quit now", they may be about an appointment or answer a
+ * question.
+ */
+const ALONE = ["cancel", "end", "quit", "revoke"];
+const STARTS = ["start", "unstop"];
+const STOPS = /^((stop|stopall|unsubscribe|opt ?out)( |$))+$/;
+/** Other ways to say STOP. "Remove it" isn't one, because it may answer a question. */
+const OFF_THE_LIST =
+  /\b(remove (me|my number)|take (me|my number)(?= off (the|this|your) list)|quit(?= (texting|messaging|sending|contacting)))\b/g;
+/**
+ * "Don't text me anymore" and the like, if nothing follows but such a sentence or thanks. "Don't text me now", "Don't text
+ * me, call me" and "No more texts today" only mean this moment or this way, and these people still want their reminders.
+ */
+const NO_MORE =
+  /\b((i )?(do not|don t|dont|never) ((text|message|contact|sms) (me|us|this number)|(send (me |us )?|want (to get |to receive )?)(any )?(more )?(texts?|messages?))|no more (texts?|messages?))( (from you|anymore|any more|again|ever))*(?=( (please|pls|plz|thanks|thank you|ok))*($| (stop|unsubscribe|i|do not|don t|dont|never|no more|remove|take)\b))/g;
+/** Words that don't change the meaning of a STOP. */
+const POLITE =
+  /\b(please|pls|plz|thanks|thank you|now|ok|all|it|me|us|(my|this) number|this|quit|((from|off) )?(the|this|your) list|(texting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?))\b/g;
+
+const MAX_STOP_LENGTH = 100;
+
+const wordsOf = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, " ").trim();
+
+/** Returns what a text asks for if it says nothing else. */
+export function keywordIn(body: string): "stop" | "start" | undefined {
+  const said = wordsOf(foldText(body));
+  if (STARTS.includes(said)) return "start";
+  if (said.length >= MAX_STOP_LENGTH) return undefined;
+  const wish = said.replace(NO_MORE, "unsubscribe").replace(OFF_THE_LIST, "unsubscribe");
+  const isStop = ALONE.includes(said) || STOPS.test(wordsOf(wish.replace(POLITE, "")));
+  return isStop ? "stop" : undefined;
+}
+
+/** Such a text needs no reply, except for "Cancel", which may be about an appointment. */
+export const isKeyword = (body: string): boolean =>
+  keywordIn(body) !== undefined && !/cancel/i.test(body);
+
+/** Earlier versions didn't recognise "No more texts" and the like. Lists these numbers if it was the last that they wrote. */
+export function listPastRefusals(db: Connection): void {
+  const last = db.all<{ user_id: string; phone: string; body: string; at: string }>(
+    `SELECT user_id, from_number AS phone, body, max(sent_at) AS at FROM sms_messages
+     WHERE direction = 'inbound' AND from_number > '' GROUP BY from_number
+     HAVING body LIKE '%text%' OR body LIKE '%messag%' OR body LIKE '%contact%'`,
+  );
+  for (const { user_id, phone, body, at } of last) {
+    const isNew = /no more|don.?t|do not|never|this number/i.test(body);
+    if (!isNew || keywordIn(body) !== "stop") continue;
+    db.run(
+      `INSERT INTO comm_optout_contacts (id, user_id, phone_number, source, created_at, updated_at)
+       SELECT ?1, ?2, ?3, 'stop_keyword', ?4, ?4
+       WHERE NOT EXISTS (SELECT 1 FROM comm_optout_contacts WHERE phone_number = ?3 AND deleted_at IS NULL)`,
+      randomUUID(),
+      user_id,
+      phone,
+      at,
+    );
+  }
+}
