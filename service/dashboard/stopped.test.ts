@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
-import { HOUR_MS } from "../../domain/durations.ts";
+import { HOUR_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { campaignAccount, email } from "../campaigns/testing.ts";
 import { insert } from "../core/store/account.ts";
+import { writeEmail } from "../email/write.ts";
 import { testService } from "../testing.ts";
 import { step, workflowsOf } from "../workflows/testing.ts";
 
@@ -82,5 +83,34 @@ test("Home names a mailbox that can't send, and a webhook that was switched off 
   expect(body.stopped).toMatchObject([
     { what: "a@shop.example can't send emails", why: "The password is wrong." },
     { what: "The webhook “Books” is paused", section: "webhooks?tab=outbound" },
+  ]);
+});
+
+test("Home names a mailbox whose outgoing server can't be reached for an hour", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { service, setTime, signUp } = testService({ env: { HALVERY_TEST: "1" } });
+  const { account, call } = await signUp();
+  const outgoing = { smtp_host: "127.0.0.1", smtp_port: 1, smtp_secure: false };
+  const incoming = { imap_host: "127.0.0.1", imap_port: 1, imap_secure: false };
+  const login = { email_address: "a@shop.example", username: "a", password: "secret" };
+  await call("POST", "/email-accounts", { ...outgoing, ...incoming, ...login });
+  account.write((tx) => {
+    // Incoming mail works.
+    tx.run("DELETE FROM jobs WHERE kind = 'email.sync'");
+    writeEmail(tx, { to: [{ email: "ada@x.example" }], subject: "Hi", body_text: "Hi" });
+  });
+  const stoppedAfter = async (minutes: number) => {
+    for (; minutes > 0; minutes -= 5) {
+      setTime(5 * MINUTE_MS);
+      await service.tick();
+    }
+    return (await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+  };
+  expect(await stoppedAfter(60)).toEqual([]);
+  expect(await stoppedAfter(10)).toMatchObject([
+    {
+      what: "a@shop.example can't send emails",
+      why: "127.0.0.1 hasn't answered for an hour. Emails go out once it does.",
+    },
   ]);
 });

@@ -54,7 +54,9 @@ function phone(db: Db): StoppedConnection[] {
     return [{ what: "Texts don't come in", why: silent, section, isMessages: true }];
   }
   return numbers.flatMap(({ phone_number, problem }) =>
-    problem ? [{ what: `Calls to ${formatPhone(phone_number)}`, why: problem, section }] : [],
+    problem
+      ? [{ what: `Calls to ${formatPhone(phone_number)} don't come in`, why: problem, section }]
+      : [],
   );
 }
 
@@ -91,25 +93,33 @@ interface FailingMailbox {
   send_error: string | null;
 }
 
+/** True if emails wait because the mailbox's outgoing server couldn't be reached since `?2` (`jobs/attempt.ts`). */
+const IS_UNREACHED = `EXISTS (
+  SELECT 1 FROM jobs WHERE party = smtp_host AND kind IN ('email.send', 'email.bulk') AND unreached_since < ?2)`;
+
 /**
- * Reports a mailbox that can't be read after an hour, because a server may be away for a moment. Backups hold no
- * passwords.
+ * Reports a mailbox whose servers can't be reached after an hour, because a server may be away for a moment. Backups
+ * hold no passwords.
  */
 function mailboxes(db: Db, since: string): StoppedConnection[] {
   const failing = db.all<FailingMailbox>(
-    `SELECT email_address AS address, send_error, CASE WHEN NOT is_sealed THEN ?
-       WHEN last_sync_error <> '' AND coalesce(last_sync_at, created_at) < ? THEN last_sync_error END AS receive_error
+    `SELECT email_address AS address,
+       CASE WHEN send_error IS NOT NULL THEN send_error WHEN ${IS_UNREACHED}
+         THEN smtp_host || ' hasn''t answered for an hour. Emails go out once it does.' END AS send_error,
+       CASE WHEN NOT is_sealed THEN ?1
+         WHEN last_sync_error <> '' AND coalesce(last_sync_at, created_at) < ?2 THEN last_sync_error END AS receive_error
      FROM (SELECT *, id IN (SELECT account_id FROM email_secrets) AS is_sealed FROM email_accounts)
-     WHERE deleted_at IS NULL AND (receive_error IS NOT NULL OR send_error IS NOT NULL)`,
+     WHERE deleted_at IS NULL`,
     WITHOUT_PASSWORD,
     since,
   );
   const section = "emailIntegration";
-  return failing.map(({ address, receive_error, send_error }) => {
-    if (!receive_error)
-      return { what: `${address} can't send emails`, why: `${send_error}`, section };
-    const what = `Mail to ${address} doesn't come in${send_error ? ", and it can't send emails" : ""}`;
-    return { what, why: receive_error, section, isMessages: true };
+  return failing.flatMap(({ address, receive_error, send_error }) => {
+    if (receive_error) {
+      const what = `Mail to ${address} doesn't come in${send_error ? ", and it can't send emails" : ""}`;
+      return { what, why: receive_error, section, isMessages: true };
+    }
+    return send_error ? { what: `${address} can't send emails`, why: send_error, section } : [];
   });
 }
 
