@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Campaign } from "../../../domain/api/campaigns/campaigns.ts";
+import type { Campaign, MessageContent } from "../../../domain/api/campaigns/campaigns.ts";
 import { MISSING_ADDRESS, newBlock } from "../../../domain/email-design/defaults.ts";
 import type { StoredBlock } from "../../../domain/email-design/design.ts";
 import { newCampaign } from "../pages/wizard/new-draft.ts";
@@ -13,6 +13,7 @@ import {
   withTest,
 } from "./draft.ts";
 import { unfinishedParts } from "./send/unfinished-parts.ts";
+import type { CampaignSender } from "./sender.ts";
 
 const stored = (fields: Partial<Campaign> = {}) =>
   draftOf({ name: "News", content: { subject: "Hi", blocks: [] }, ...fields } as Campaign);
@@ -57,8 +58,8 @@ test("placeholders of a template are listed until the user replaces them", () =>
   } as const;
   const footer = { type: "footer", props: { businessAddress: MISSING_ADDRESS } } as const;
   const draft = stored({ content: { subject: "[News] and [Price]", blocks: [card, footer] } });
-  expect(unfinishedParts(draft, "email")).toEqual(["Still to be replaced: [News], [Price]."]);
-  expect(unfinishedParts({ ...draft, send_mode: "drip" }, "email")).toEqual([]);
+  expect(unfinishedParts(draft, "email", null)).toEqual(["Still to be replaced: [News], [Price]."]);
+  expect(unfinishedParts({ ...draft, send_mode: "drip" }, "email", null)).toEqual([]);
 });
 
 test("a moved step keeps its id", () => {
@@ -76,7 +77,7 @@ test("what is left out of the email, and the program's own sample words, are lis
   };
   const linked = { type: "button", props: { url: "https://shop.example" } } as const;
   const draft = stored({ content: { blocks: [newBlock("image"), box, linked] as StoredBlock[] } });
-  expect(unfinishedParts(draft, "email")).toEqual([
+  expect(unfinishedParts(draft, "email", null)).toEqual([
     "Still to be replaced: “They were exceptional to work with.”, “Happy customer”.",
     "Left out of the email: an image (no picture), “Click me” (no link), a video (no address).",
   ]);
@@ -85,11 +86,11 @@ test("what is left out of the email, and the program's own sample words, are lis
     { platform: "instagram", url: "https://www.instagram.com/kowalski" },
   ];
   const social = { type: "social", props: { links } } as const;
-  expect(unfinishedParts(stored({ content: { blocks: [social] } }), "email")).toEqual([
+  expect(unfinishedParts(stored({ content: { blocks: [social] } }), "email", null)).toEqual([
     "Left out of the email: social links (no address for twitter).",
   ]);
   // As a text campaign, it keeps its email, but doesn't send it.
-  expect(unfinishedParts(draft, "sms")).toEqual([]);
+  expect(unfinishedParts(draft, "sms", null)).toEqual([]);
   const blank = newCampaign({
     name: "June",
     isNewsletter: true,
@@ -97,7 +98,33 @@ test("what is left out of the email, and the program's own sample words, are lis
     channel: "email",
     audience_filter: {},
   });
-  expect(unfinishedParts(stored({ content: blank.content }), "email")).toEqual([
+  expect(unfinishedParts(stored({ content: blank.content }), "email", null)).toEqual([
     "Still to be replaced: “Write your update here…”.",
   ]);
+});
+
+test("a subject that is still the campaign's name, and answers that Halvery doesn't read, are listed", () => {
+  const sender = { from_email: "hello@shop.example", readAddresses: ["maya@shop.example"] };
+  const linesFor = (content: MessageContent, fields: Partial<Campaign> = {}) =>
+    unfinishedParts(
+      stored({ name: "Fair, call again ", content, ...fields }),
+      "email",
+      sender as CampaignSender,
+    );
+  const unread = "Answers go to hello@shop.example, which Halvery doesn't read.";
+  expect(linesFor({ subject: "Fair, call again" })).toEqual([
+    "The subject is still the campaign's name: “Fair, call again”.",
+    unread,
+  ]);
+  expect(linesFor({ subject: "See you at the fair" })).toEqual([unread]);
+  expect(linesFor({ subject: "Fair", reply_to: "shop@elsewhere.example" })).toEqual([]);
+  expect(linesFor({ subject: "Fair", from_email: "Maya@shop.example" })).toEqual([]);
+  // All recipients get one of the versions, so the message from which these began isn't sent.
+  const variants = ["a", "b"].map((id) => ({
+    id,
+    name: id,
+    content_json: JSON.stringify({ subject: `Fair ${id}`, reply_to: "maya@shop.example" }),
+  }));
+  const ab_test_config = { enabled: true, variants };
+  expect(linesFor({ subject: "Fair, call again" }, { ab_test_config })).toEqual([]);
 });

@@ -23,6 +23,7 @@ import { EditorHeader } from "./header.tsx";
 import { type OpenMessage, useOpenMessage } from "./message/open-message.ts";
 import { SenderNotice } from "./notices.tsx";
 import { PartButtons, PartColumn } from "./parts.tsx";
+import { loadSender } from "./sender.ts";
 import { EditorContext, useEditor, useEditorState } from "./use-editor.ts";
 
 export function CampaignPage() {
@@ -48,7 +49,7 @@ function Editor({ stored }: { stored: Campaign }) {
   const hasRecipients = campaign.totals.recipients > 0;
   const [showsContent, setShowsContent] = useState(false);
   const [filter, setFilter] = useState<RecipientKey>("all");
-  const sender = useLoad(currentSender, []);
+  const sender = useLoad(loadSender, []);
   const senderStatus = sender.state === "loaded" ? sender.value : null;
   const usesEmail = channelOf({ ...campaign, ...draft }) !== "sms" && campaign.status !== "sent";
   const isNarrow = useMedia("(width < 1080px)");
@@ -129,14 +130,6 @@ function Editor({ stored }: { stored: Campaign }) {
       </div>
     </EditorContext>
   );
-}
-
-/** Asks Resend again, because a domain may have been verified since. */
-async function currentSender(): Promise<ResendStatus> {
-  const status = await apiClient.resend.status();
-  if (!status.connected || status.domain_verified) return status;
-  await apiClient.resend.domains().catch(() => {});
-  return apiClient.resend.status();
 }
 
 interface MessageBuilderProps {

@@ -1,7 +1,6 @@
 /** The panels beside the message. If the message needs the full width, buttons in the header open them. */
 import { ChevronDown } from "lucide-react";
 import type { ReactNode } from "react";
-import type { ResendStatus } from "../../../domain/api/campaigns/sending.ts";
 import { buttonClass } from "../../ui/button.tsx";
 import { Popover } from "../../ui/menu.tsx";
 import type { RecipientKey } from "../stats/filters.ts";
@@ -10,10 +9,11 @@ import { Actions } from "./actions.tsx";
 import { AudiencePart, useReach } from "./audience/part.tsx";
 import { SendPart } from "./send/part.tsx";
 import { TestPart } from "./send/test.tsx";
+import type { CampaignSender } from "./sender.ts";
 import { useEditor } from "./use-editor.ts";
 
 interface PartsProps {
-  sender: ResendStatus | null;
+  sender: CampaignSender | null;
   onFigure: (key: RecipientKey) => void;
 }
 

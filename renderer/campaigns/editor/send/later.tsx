@@ -9,6 +9,7 @@ import { DateTimeField } from "../../../ui/date-time-field.tsx";
 import { dateInWords } from "../../../ui/dates.ts";
 import { FormField } from "../../../ui/form.tsx";
 import { holdUnclearText } from "../../../ui/held-form.tsx";
+import type { CampaignSender } from "../sender.ts";
 import { useEditor } from "../use-editor.ts";
 import { unfinishedParts } from "./unfinished-parts.ts";
 import { useAction } from "./use-action.ts";
@@ -22,9 +23,10 @@ const MIN_SECONDS_AHEAD = 30;
 interface SendLaterProps {
   at: string | null;
   allowed: boolean;
+  sender: CampaignSender | null;
 }
 
-export function SendLater({ at, allowed }: SendLaterProps) {
+export function SendLater({ at, allowed, sender }: SendLaterProps) {
   const { campaign, draft } = useEditor();
   const { busy, run } = useAction();
   const [time, setTime] = useState<string | null>(null);
@@ -41,7 +43,7 @@ export function SendLater({ at, allowed }: SendLaterProps) {
     if (seconds <= Math.floor(Date.now() / 1_000) + MIN_SECONDS_AHEAD) {
       return toast.error("Pick a time at least 30 seconds in the future.");
     }
-    const unfinished = unfinishedParts(draft, campaign.channel);
+    const unfinished = unfinishedParts(draft, campaign.channel, sender);
     const isSure = await confirm({
       title: `Schedule "${draft.name}" like this?`,
       body: unfinished.join("\n\n"),

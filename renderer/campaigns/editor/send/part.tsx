@@ -1,12 +1,12 @@
 /** Shows the status of a campaign, and the actions that it allows. */
 import { Check } from "lucide-react";
-import type { ResendStatus } from "../../../../domain/api/campaigns/sending.ts";
 import { apiClient } from "../../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
 import { SideCard } from "../../../ui/card.tsx";
 import { confirm } from "../../../ui/confirm.ts";
 import { countOf } from "../../../ui/counts.ts";
 import { channelOf } from "../../status.tsx";
+import type { CampaignSender } from "../sender.ts";
 import { NOT_SAVED, useEditor } from "../use-editor.ts";
 import { SendLater, timeInWords } from "./later.tsx";
 import { TrialWarning } from "./trial-warning.tsx";
@@ -14,7 +14,7 @@ import { unfinishedParts } from "./unfinished-parts.ts";
 import { useAction } from "./use-action.ts";
 import { whoGetsIt } from "./who-gets-it.ts";
 
-export function SendPart({ sender }: { sender: ResendStatus | null }) {
+export function SendPart({ sender }: { sender: CampaignSender | null }) {
   const { campaign } = useEditor();
   const { status, scheduled_at } = campaign;
   return (
@@ -26,7 +26,9 @@ export function SendPart({ sender }: { sender: ResendStatus | null }) {
           </p>
         )}
         {status === "sending" && <SendingActions />}
-        {status === "scheduled" && scheduled_at && <ScheduledActions at={scheduled_at} />}
+        {status === "scheduled" && scheduled_at && (
+          <ScheduledActions at={scheduled_at} sender={sender} />
+        )}
         {!["sent", "sending"].includes(status) && !(status === "scheduled" && scheduled_at) && (
           <SendActions sender={sender} />
         )}
@@ -70,7 +72,7 @@ function SendingActions() {
   );
 }
 
-function ScheduledActions({ at }: { at: string }) {
+function ScheduledActions({ at, sender }: { at: string; sender: CampaignSender | null }) {
   const { campaign } = useEditor();
   const { busy, run } = useAction();
   return (
@@ -78,7 +80,7 @@ function ScheduledActions({ at }: { at: string }) {
       <p className="text-second">
         Scheduled for <b className="font-semibold text-ink">{timeInWords(at)}</b>
       </p>
-      <SendLater at={at} allowed />
+      <SendLater at={at} allowed sender={sender} />
       <SecondaryButton
         disabled={busy !== null}
         onClick={() =>
@@ -94,7 +96,7 @@ function ScheduledActions({ at }: { at: string }) {
   );
 }
 
-function SendActions({ sender }: { sender: ResendStatus | null }) {
+function SendActions({ sender }: { sender: CampaignSender | null }) {
   const { campaign, draft, editable, saveState } = useEditor();
   const { id, name, status, enrolment_mode } = campaign;
   const { busy, run } = useAction();
@@ -108,7 +110,7 @@ function SendActions({ sender }: { sender: ResendStatus | null }) {
       body: [
         "This will dispatch the campaign to your audience immediately. Make sure your content is final — you can't unsend.",
         await whoGetsIt(campaign, draft),
-        ...unfinishedParts(draft, campaign.channel),
+        ...unfinishedParts(draft, campaign.channel, sender),
       ].join("\n\n"),
       confirmLabel: "Send now",
       danger: false,
@@ -126,7 +128,7 @@ function SendActions({ sender }: { sender: ResendStatus | null }) {
       {status === "paused" && enrolment_mode === "ongoing" && <StopButton />}
       {channel !== "email" && <TrialWarning />}
       {editable && saveState === "error" && <p className="text-danger text-small">{NOT_SAVED}</p>}
-      {editable && <Unfinished />}
+      {editable && <Unfinished sender={sender} />}
       <PrimaryButton
         type="button"
         disabled={!allowed}
@@ -136,16 +138,16 @@ function SendActions({ sender }: { sender: ResendStatus | null }) {
       >
         Send now
       </PrimaryButton>
-      <SendLater at={null} allowed={allowed} />
+      <SendLater at={null} allowed={allowed} sender={sender} />
     </>
   );
 }
 
-function Unfinished() {
+function Unfinished({ sender }: { sender: CampaignSender | null }) {
   const { campaign, draft } = useEditor();
   return (
     <div className="flex flex-col gap-1 text-small text-warning empty:hidden">
-      {unfinishedParts(draft, campaign.channel).map((line) => (
+      {unfinishedParts(draft, campaign.channel, sender).map((line) => (
         <p key={line}>{line}</p>
       ))}
     </div>

@@ -16,18 +16,28 @@ import { validEntries } from "../../../../domain/email-design/html/markup.ts";
 import { safeLink, safePictureUrl } from "../../../../domain/email-design/look.ts";
 import { everyBlock } from "../../../../domain/email-design/tree.ts";
 import { listNames } from "../../../../domain/list-names.ts";
-import type { CampaignDraft } from "../draft.ts";
+import { type CampaignDraft, getMessage } from "../draft.ts";
+import type { CampaignSender } from "../sender.ts";
 
 /** Returns a sentence for each kind of unfinished parts. */
-export function unfinishedParts(draft: CampaignDraft, channel: CampaignChannel): string[] {
-  const messages = messagesOf(draft, channel);
-  const leftOut = partsLeftOut(messages);
-  const toReplace = partsToReplace(messages).filter(
+export function unfinishedParts(
+  draft: CampaignDraft,
+  channel: CampaignChannel,
+  sender: CampaignSender | null,
+): string[] {
+  const { emails, texts } = messagesOf(draft, channel);
+  const leftOut = partsLeftOut(emails);
+  const toReplace = partsToReplace([...emails, ...texts]).filter(
     (part) => !leftOut.some((label) => label.startsWith(part)),
   );
+  const name = draft.name.trim();
+  const unread = sender ? unreadAddresses(emails, sender) : [];
   return [
     toReplace.length > 0 && `Still to be replaced: ${listed(toReplace)}.`,
     leftOut.length > 0 && `Left out of the email: ${listed(leftOut)}.`,
+    emails.some(({ subject }) => subject?.trim() === name) &&
+      `The subject is still the campaign's name: “${name}”.`,
+    unread.length > 0 && `Answers go to ${unread.join(" and ")}, which Halvery doesn't read.`,
   ].filter((line) => line !== false);
 }
 
@@ -36,17 +46,36 @@ const MAX_LISTED = 4;
 const listed = (parts: string[]): string =>
   parts.length <= MAX_LISTED ? parts.join(", ") : `${listNames(parts, MAX_LISTED - 1)} parts`;
 
-function messagesOf(draft: CampaignDraft, usual: CampaignChannel): MessageContent[] {
-  const { content, test } = draft;
-  const steps =
-    draft.send_mode === "drip" ? draft.steps : [{ content_json: content, channel: usual }];
-  // A campaign that was changed to texts keeps its email, in case the user changes it back.
-  const sent = (message: MessageContent = {}, channel = usual) =>
-    channel === "sms" ? { body: message.body } : message;
-  return [
-    ...steps.map(({ content_json, channel }) => sent(content_json, channel)),
-    ...(test.enabled ? test.variants : []).map(({ message }) => sent(message, steps[0]?.channel)),
-  ];
+/** Returns what is sent. A campaign that was changed to texts also keeps its email, in case the user changes it back. */
+function messagesOf(draft: CampaignDraft, usual: CampaignChannel) {
+  const { send_mode, steps, test } = draft;
+  const messages = (send_mode === "drip" ? steps : [undefined]).flatMap((step, index) => {
+    const channel = step?.channel ?? usual;
+    const isTested = index === 0 && test.enabled && test.variants.length > 0;
+    return (isTested ? test.variants : [undefined]).map((variant) => {
+      const content = getMessage(draft, { step: step?.id, variant: variant?.id }, channel);
+      const subject = variant?.subject?.trim() || content.subject;
+      return { channel, content: { ...content, subject } };
+    });
+  });
+  const { email = [], sms = [] } = Object.groupBy(messages, ({ channel }) => channel);
+  return {
+    emails: email.map(({ content }) => content),
+    texts: sms.map(({ content: { body } }) => ({ body })),
+  };
+}
+
+/** Returns the addresses to which answers go, but which Halvery doesn't read. A Reply-To was chosen, so it is right. */
+function unreadAddresses(
+  emails: MessageContent[],
+  { from_email, readAddresses }: CampaignSender,
+): string[] {
+  const senders = emails.flatMap((email) =>
+    email.reply_to?.trim() ? [] : ((email.from_email?.trim() || from_email) ?? []),
+  );
+  return [...new Set(senders)].filter(
+    (address) => readAddresses && !readAddresses.includes(address.toLowerCase()),
+  );
 }
 
 /** Returns what a template leaves to the user, such as "[Price]", and the program's own sample words. */

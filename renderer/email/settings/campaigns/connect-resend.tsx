@@ -51,7 +51,10 @@ export function ConnectResend({ onConnected }: { onConnected: () => void }) {
             onChange={({ target }) => setKey(target.value)}
           />
           <FieldGrid>
-            <FormField label="From email" hint="Must be on the domain you've verified in Resend.">
+            <FormField
+              label="From email"
+              hint="Must be on the domain you've verified in Resend. Answers go to this address."
+            >
               <TextInput
                 type="email"
                 placeholder="hello@yourbusiness.example"

@@ -87,6 +87,7 @@ function SenderForm({ status, domains, onClose, onSaved }: SenderFormProps) {
       </FormField>
       <SenderAddressInput
         label="From email"
+        hint="Answers go to this address."
         placeholder="hello@yourbusiness.example"
         value={email}
         onChange={setEmail}
