@@ -59,32 +59,42 @@ export type ImportSource =
 
 type Bytes = Uint8Array | ArrayBuffer;
 
-type Choices = [
+export type ImportChoiceArguments = [
   label?: string | null,
   sheet?: number,
   extraTags?: string[],
   /** The id or name of a contact status. */
   status?: string | null,
+  /** Whether the addresses in the file are those of the companies, too. */
+  hasCompanyAddresses?: boolean,
 ];
-const choiceArguments = ([label, sheet, tags, status]: Choices) => [
+const choiceArguments = ([label, sheet, tags, status, ...more]: ImportChoiceArguments) => [
   label ?? null,
   sheet ?? 0,
   tags ?? [],
   status ?? null,
+  ...more,
 ];
 
 export const imports = group("import", {
   preview: request<(path: string, sheet?: number) => ImportPreview>({
     fill: (path, sheet) => [path, sheet ?? 0],
   }),
-  file: request<(path: string, mapping: ImportMapping, ...choices: Choices) => ImportResult>({
+  file: request<
+    (path: string, mapping: ImportMapping, ...choices: ImportChoiceArguments) => ImportResult
+  >({
     fill: (path, mapping, ...choices) => [path, mapping, ...choiceArguments(choices)],
   }),
   previewBuffer: request<(bytes: Bytes, fileName: string, sheet?: number) => ImportPreview>({
     fill: (bytes, name, sheet) => [bytes, name, sheet ?? 0],
   }),
   fileBuffer: request<
-    (bytes: Bytes, fileName: string, mapping: ImportMapping, ...choices: Choices) => ImportResult
+    (
+      bytes: Bytes,
+      fileName: string,
+      mapping: ImportMapping,
+      ...choices: ImportChoiceArguments
+    ) => ImportResult
   >({
     fill: (bytes, name, mapping, ...choices) => [bytes, name, mapping, ...choiceArguments(choices)],
   }),

@@ -32,6 +32,8 @@ export interface ImportContactsBody {
    * user's country.
    */
   day_first?: string[];
+  /** Folded names of companies that get the address in their rows, unless they have one. */
+  companies_with_address?: string[];
   batch: { last: boolean; before?: ImportTotals };
   /** Makes the service back up the account first. */
   is_first?: boolean;

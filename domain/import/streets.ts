@@ -38,5 +38,9 @@ export function streetIndex<Item>(): StreetIndex<Item> {
 export function streetKey(street: string | null | undefined): string {
   const parts = (street ?? "").split(",");
   const withNumber = parts.slice(0, parts.findIndex((part) => /\d/.test(part)) + 1);
-  return foldWords(withNumber.join(" ") || street).replace(/str(?:asse|eet)?(?= |$)/g, "st");
+  return foldStreet(withNumber.join(" ") || street);
 }
+
+/** Returns the same text for "12 Main Street" and "12 Main St." */
+export const foldStreet = (street: string | null | undefined): string =>
+  foldWords(street).replace(/str(?:asse|eet)?(?= |$)/g, "st");

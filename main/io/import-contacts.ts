@@ -77,6 +77,8 @@ export interface ImportChoices {
   label: string | null;
   extraTags: string[];
   status: string | null;
+  /** Whether the addresses in the file are those of the companies, too. */
+  hasCompanyAddresses: boolean;
 }
 
 export function importContacts(
@@ -131,10 +133,13 @@ async function storeContacts(
       failed: totals.failed,
     };
     const last = i === batches.length - 1;
+    const located = choices.hasCompanyAddresses ? batch.companiesWithAddress : [];
     const fields = {
       ...choiceFields,
       batch: last ? { last, before } : { last },
       ...(i === 0 ? { is_first: true } : {}),
+      // Older services refuse this field.
+      ...(located.length > 0 ? { companies_with_address: located } : {}),
     };
     try {
       const reply = await storeRows<ImportContactsReply>("/import/contacts", batch.rows, fields);

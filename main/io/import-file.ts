@@ -1,6 +1,7 @@
 /** Reads files for the import wizard. */
 import type { ImportPreview } from "../../bridge/contract/import.ts";
 import type { CountryCode } from "../../domain/countries.ts";
+import { companiesWithOneAddress } from "../../domain/import/company-addresses.ts";
 import {
   IMPORT_MAX_ROWS,
   type ImportContactRow,
@@ -88,6 +89,8 @@ export interface ContactBatch {
   rows: Uint8Array;
   /** Companies that earlier batches contain, too (by `foldText`). */
   seenCompanies: string[];
+  /** Companies whose rows in the whole file all have the same address. */
+  companiesWithAddress: string[];
 }
 
 export interface ContactBatches {
@@ -114,6 +117,7 @@ export async function contactBatches(
 ): Promise<ContactBatches> {
   const { contacts, skipped } = await readContacts(source, sheet, mapping);
   const people = groupByPerson(contacts, country);
+  const withOneAddress = companiesWithOneAddress(contacts);
   const earlierCompanies = new Set<string>();
   const groups = groupByAddress(people).map((group) => group.flat());
   const batches = splitIntoBatches(groups, batchSize).map((rows) => {
@@ -124,6 +128,7 @@ export async function contactBatches(
       size: rows.length,
       rows: new TextEncoder().encode(JSON.stringify(rows)),
       seenCompanies,
+      companiesWithAddress: [...companies.intersection(withOneAddress)],
     };
   });
   const customFields = new Set(contacts.flatMap((row) => Object.keys(row.custom_fields)));

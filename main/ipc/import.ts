@@ -1,6 +1,11 @@
 import { basename } from "node:path";
-import { importEntities, imports } from "../../bridge/contract/import.ts";
+import {
+  type ImportChoiceArguments,
+  importEntities,
+  imports,
+} from "../../bridge/contract/import.ts";
 import type { KeptRecords, UndoneReply } from "../../domain/api/import.ts";
+import type { ImportMapping } from "../../domain/import/targets.ts";
 import type { Shell } from "../../shell/shell.ts";
 import { longWork } from "../account/long-work.ts";
 import { workerApi } from "../account/worker-api.ts";
@@ -32,20 +37,10 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
         sheet,
         mapping,
       ),
-    file: (path, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
-      importContacts(pickedSource(path), sheet, mapping, {
-        fileName: basename(path),
-        label,
-        extraTags,
-        status,
-      }),
-    fileBuffer: (bytes, name, mapping, label = null, sheet = 0, extraTags = [], status = null) =>
-      importContacts(droppedSource(bytes, name), sheet, mapping, {
-        fileName: name,
-        label,
-        extraTags,
-        status,
-      }),
+    file: (path, mapping, ...choices) =>
+      importFile(pickedSource(path), basename(path), mapping, choices),
+    fileBuffer: (bytes, name, mapping, ...choices) =>
+      importFile(droppedSource(bytes, name), name, mapping, choices),
     undo: (id) => longWork("undoing an import", () => undoBatch(id)),
     restore: (path, mode, confirmation) =>
       restoreBackup(assertPickedFile(path), mode, confirmation),
@@ -71,6 +66,18 @@ export function registerImportHandlers(endpoint: Endpoint, shell: Shell): void {
       },
     },
   );
+}
+
+function importFile(
+  source: FileSource,
+  fileName: string,
+  mapping: ImportMapping,
+  choices: ImportChoiceArguments,
+) {
+  const [label = null, sheet = 0, extraTags = [], status = null, hasCompanyAddresses = false] =
+    choices;
+  const chosen = { fileName, label, extraTags, status, hasCompanyAddresses };
+  return importContacts(source, sheet, mapping, chosen);
 }
 
 async function undoBatch(id: string): Promise<KeptRecords[]> {

@@ -95,6 +95,7 @@ test("a workbook that is dropped on the home page can be imported, even after se
     1,
     ["Newsletter", "vip"],
     null,
+    false,
   ]);
   await press("Done");
   await dialog.waitFor({ state: "detached" });

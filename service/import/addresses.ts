@@ -1,6 +1,6 @@
 /** Adds the addresses of imported records, and completes those that lack a part. */
 import type { AddressFields } from "../../domain/api/records.ts";
-import { foldWords } from "../../domain/text.ts";
+import { includesAddress, isEmptyAddress } from "../../domain/import/company-addresses.ts";
 import { type AddressOwner, addressesOf, insertAddress } from "../core/records/addresses.ts";
 import { refreshSearch, type Searchable } from "../core/records/search.ts";
 import { type Tx, update } from "../core/store/account.ts";
@@ -22,8 +22,11 @@ export function addressWriter(tx: Tx, owner: AddressOwner, search: Searchable) {
       { onlyFirst = false } = {},
     ): "added" | "known" | "full" {
       const others = addressesOf(tx, owner, recordId);
-      if (isEmpty(address) || others.some((other) => includes(other, address))) return "known";
-      const incomplete = others.find((other) => !isEmpty(other) && includes(address, other));
+      if (isEmptyAddress(address) || others.some((other) => includesAddress(other, address)))
+        return "known";
+      const incomplete = others.find(
+        (other) => !isEmptyAddress(other) && includesAddress(address, other),
+      );
       if (!incomplete && onlyFirst && others.length > 0) return "known";
       if (!incomplete && others.length >= MAX_ADDRESSES) return "full";
       changed.add(recordId);
@@ -45,20 +48,6 @@ export function addressWriter(tx: Tx, owner: AddressOwner, search: Searchable) {
     },
   };
 }
-
-const PARTS = ["street", "city", "province", "postal_code"] as const;
-
-const isEmpty = (address: AddressFields): boolean => PARTS.every((name) => !address[name]);
-
-/** Whether the first address says all that the second one says. "12 Main St, Suite 4" includes "12 Main St". */
-const includes = (whole: AddressFields, part: AddressFields): boolean =>
-  PARTS.every((name) => {
-    const [a, b] = [foldWords(whole[name]), foldWords(part[name])];
-    return !b || (name === "street" ? `${a} `.startsWith(`${b} `) : compact(a) === compact(b));
-  });
-
-/** Some people write a postal code with a space, and others without. */
-const compact = (text: string) => text.replaceAll(" ", "");
 
 /** The street may be longer in the new address. */
 const missingParts = (stored: AddressFields, { street, ...rest }: AddressFields) => ({

@@ -17,6 +17,7 @@ import {
 } from "../../domain/import/people.ts";
 import { formatPhone } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
+import { companyAddresses, companySearch } from "../companies/companies.ts";
 import {
   contactAddresses,
   contactById,
@@ -54,6 +55,8 @@ export interface ContactImport {
   /** The id or name of a status for people whose row has none. */
   status?: string;
   day_first?: string[];
+  /** Folded names of companies that get the address in their rows, unless they have one. */
+  companies_with_address?: string[];
 }
 
 export interface ImportedContacts {
@@ -74,7 +77,7 @@ export interface ImportedContacts {
 
 export function importContacts(
   txWithEvents: Tx,
-  { rows, seen_companies = [], tags = [], status, day_first }: ContactImport,
+  { rows, seen_companies = [], tags = [], status, day_first, ...more }: ContactImport,
 ): ImportedContacts {
   const tx = withoutEvents(txWithEvents);
   const companies = companyFinder(tx);
@@ -84,6 +87,8 @@ export function importContacts(
   const statuses = statusFinder(tx);
   const tagWrites = tagWriter(tx, "contacts");
   const addresses = addressWriter(tx, contactAddresses, contactSearch);
+  const offices = addressWriter(tx, companyAddresses, companySearch);
+  const withOffice = new Set(more.companies_with_address);
   const importedIds = new Set<string>();
   const createdIds = new Set<string>();
   const notes = noteWriter(tx, "contacts", updateContact);
@@ -135,6 +140,8 @@ export function importContacts(
       tagWrites.add(id, [...row.tags, ...tags]);
       if (row.address && addresses.add(id, row.address) === "full")
         notes.add(id, [Object.values(row.address).filter(Boolean).join(", ")]);
+      if (values.company_id && row.address && withOffice.has(foldText(row.company)))
+        offices.add(values.company_id, row.address, { onlyFirst: true });
       for (const channel of optedOutChannels(row.opted_out ?? "")) optedOut[channel].add(id);
     }
   }
@@ -145,6 +152,7 @@ export function importContacts(
   notes.apply();
   tagWrites.apply(createdIds);
   addresses.apply();
+  offices.apply();
   storeOptOuts(tx, optedOut);
   noteFound(tx, "contacts", importedIds.difference(createdIds));
   publishImported(txWithEvents, importedIds);

@@ -87,6 +87,7 @@ export const contactsImport = z.object({
   extra_tags: z.array(text(200)).max(MAX_EXTRA_TAGS).default([]),
   status: text(200).optional(),
   day_first: z.array(text(200)).max(1_000).optional(),
+  companies_with_address: z.array(text()).max(IMPORT_MAX_ROWS).optional(),
   is_first: z.boolean().optional(),
   batch: unused,
   batch_id: batchId,

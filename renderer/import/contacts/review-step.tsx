@@ -5,6 +5,7 @@ import { IMPORT_NAME_MAX_LENGTH } from "../../../domain/import/contacts.ts";
 import { countOf } from "../../ui/counts.ts";
 import { FieldGrid, FormField, FormNotice } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
+import { CompanyAddressesChoice } from "./company-addresses.tsx";
 import { ImportDryRunSummary } from "./dry-run-summary.tsx";
 import { ExtraTagsInput, NeutralChip } from "./extra-tags-input.tsx";
 import { ImportPlan } from "./import-plan.tsx";
@@ -53,6 +54,13 @@ export function ReviewStep({ run, account }: ReviewStepProps) {
         onChange={(status) => change({ status })}
         disabled={isImporting}
       />
+      {run.asksForCompanies && (
+        <CompanyAddressesChoice
+          checked={choices.hasCompanyAddresses}
+          onChange={(hasCompanyAddresses) => change({ hasCompanyAddresses })}
+          disabled={isImporting}
+        />
+      )}
       <div className="flex gap-2.5">
         <CircleCheck size={16} className="mt-0.5 text-success" />
         <div>

@@ -23,16 +23,18 @@ export interface ImportChoices {
   extraTags: string[];
   /** The id of the status for all contacts in the file, or empty. */
   status: string;
+  /** Whether the addresses in the file are those of the companies, too. */
+  hasCompanyAddresses: boolean;
 }
 
 export function importFile(
   source: ImportSource,
   mapping: ImportMapping,
   sheet: number,
-  { name, extraTags, status }: ImportChoices,
+  { name, extraTags, status, hasCompanyAddresses }: ImportChoices,
 ): Promise<ImportResult> {
   const label = name.trim().slice(0, IMPORT_NAME_MAX_LENGTH) || null;
-  const rest = [mapping, label, sheet, extraTags, status || null] as const;
+  const rest = [mapping, label, sheet, extraTags, status || null, hasCompanyAddresses] as const;
   return "path" in source
     ? apiClient.import.file(source.path, ...rest)
     : apiClient.import.fileBuffer(source.buffer, source.filename, ...rest);

@@ -10,6 +10,7 @@ import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { type ImportFailure, importFailure } from "../failure.ts";
+import { hasCompaniesAndAddress } from "./company-addresses.tsx";
 import { guessMapping, guessSkipped, toImportMapping } from "./mapping.ts";
 import { fileNameOf, type ImportChoices, importFile, previewFile } from "./source.ts";
 
@@ -28,7 +29,12 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
   const [file, setFile] = useState<OpenFile | null>(null);
   const [mapping, setMapping] = useState<string[]>([]);
   const [isLoading, setLoading] = useState(false);
-  const [choices, setChoices] = useState<ImportChoices>({ name: "", extraTags: [], status: "" });
+  const [choices, setChoices] = useState<ImportChoices>({
+    name: "",
+    extraTags: [],
+    status: "",
+    hasCompanyAddresses: false,
+  });
   const [isImporting, setImporting] = useState(false);
   const [failure, setFailure] = useState<ImportFailure | null>(null);
   const [result, setResult] = useState<ImportResult | null>(null);
@@ -59,6 +65,8 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
 
   function mapColumns(preview: ImportPreview) {
     setMapping(guessMapping(preview.headers, customTargets, preview.rows));
+    // Another list may have home addresses, which mustn't get onto the invoices of companies.
+    setChoices((chosen) => ({ ...chosen, hasCompanyAddresses: false }));
     setStep("mapping");
   }
 
@@ -103,7 +111,10 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
     setImporting(true);
     setFailure(null);
     try {
-      const imported = await importFile(source, toImportMapping(mapping), sheet, choices);
+      const imported = await importFile(source, toImportMapping(mapping), sheet, {
+        ...choices,
+        hasCompanyAddresses: asksForCompanies && choices.hasCompanyAddresses,
+      });
       for (const kind of ["contacts", "companies"] as const) listCache.invalidate(kind);
       setResult(imported);
       trackImportFinished(about, { ...imported, warnings: imported.errors.length });
@@ -124,6 +135,7 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
   }
 
   const sheets = sheetsOf(file?.preview);
+  const asksForCompanies = file !== null && hasCompaniesAndAddress(file.preview, mapping);
   return {
     step,
     steps: STEPS.filter((name) => name !== "sheet" || sheets.length > 1),
@@ -132,6 +144,8 @@ export function useContactImport(customTargets: CustomImportTarget[], onComplete
     mapping,
     isLoading,
     choices,
+    /** Whether to ask if the addresses are those of the companies, too. */
+    asksForCompanies,
     check,
     /** The number of contacts to import. Until the check is done, this is the number of rows. */
     count: checked ? checked.created + checked.updated : (file?.preview.total ?? 0),

@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { dataDesktop } from "../../../main/io/testing.ts";
+import { hasCompaniesAndAddress } from "./company-addresses.tsx";
+import { guessMapping, toImportMapping } from "./mapping.ts";
+
+const HEADERS = "Name,Email,Company,Street,City,Zip";
+
+test("companies without an address get that of their people, if the user says so and all rows agree", async () => {
+  const { api, client } = await dataDesktop();
+  const stored = () =>
+    client.account
+      .all<{ text: string }>(
+        `SELECT o.name || ': ' || concat_ws(', ', a.street, a.city, a.postal_code) AS text
+         FROM company_addresses a JOIN companies o ON o.id = a.company_id
+         WHERE a.deleted_at IS NULL ORDER BY o.name`,
+      )
+      .map(({ text }) => text);
+  const { id } = await api.companies.create({ name: "Bolt" });
+  await client.call("POST", `/companies/${id}/addresses`, { street: "1 Own Rd" });
+  // The service gets some of the rows only with the second request.
+  const others = Array.from({ length: 2_000 }, (_, at) => `P${at},p${at}@x.test,,,,`);
+  const lines = [
+    HEADERS,
+    'Ann,ann@x.test,Acme,"12 Main Street, Unit 3",Leeds,LS1 1AA',
+    "Ben,ben@x.test,ACME,12 Main St,Leeds,LS11AA",
+    "Cas,cas@x.test,Acme,,Leeds,",
+    "Dan,dan@x.test,Bolt,2 Elm Rd,York,",
+    "Eva,eva@x.test,Cove,3 Elm Rd,York,",
+    "Fay,fay@x.test,Dune,,York,",
+    ...others,
+    "Gil,gil@x.test,Cove,4 Elm Rd,Hull,",
+  ];
+  const file = Buffer.from(lines.join("\n"));
+  const mapping = toImportMapping(guessMapping(HEADERS.split(","), []));
+  const run = (isTicked: boolean) =>
+    api.import.fileBuffer(file, "list.csv", mapping, null, 0, [], null, isTicked);
+  await run(false);
+  const own = "Bolt: 1 Own Rd";
+  expect(stored()).toEqual([own]);
+  const { batchId = "" } = await run(true);
+  await run(true);
+  expect(stored()).toEqual(["Acme: 12 Main Street, Unit 3, Leeds, LS1 1AA", own]);
+  await api.import.undo(batchId);
+  expect(stored()).toEqual([own]);
+});
+
+test.each([
+  [HEADERS, [], true],
+  ["Name,Email,Company,Address 1,Address 2,City", [], true],
+  ["Name,Email,Street,City", [], false],
+  ["Name,Email,Company,City", [], false],
+  ["Name,Email,Company,Business Street,Business City,Home Street,Home City", [], false],
+  ["Name,Email,Company,Business Street,Business City,Home Street,Home City", [5, 6], true],
+])(
+  "with the columns %s, of which %j are empty, the question is asked: %s",
+  (line, emptyColumns, isAsked) => {
+    const headers = line.split(",");
+    const preview = { headers, rows: [], total: 1, emptyColumns };
+    expect(hasCompaniesAndAddress(preview, guessMapping(headers, []))).toBe(isAsked);
+  },
+);
