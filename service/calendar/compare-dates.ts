@@ -41,6 +41,13 @@ export function movedDates(db: Db, booking: Booking, now: string): MovedDate[] {
   return withoutKept(db, booking, joinMoves(moved, isLater), now);
 }
 
+/** Returns the time until the meeting, by its former or its new start. No message may wait longer. */
+export function msLeft(db: Db, booking: Booking, now: string): number {
+  const starts = [booking.told, booking.start_at, movedDates(db, booking, now)[0]?.from];
+  const times = starts.map((start) => Date.parse(start ?? "") - Date.parse(now));
+  return Math.min(...times.filter((time) => time > 0));
+}
+
 /**
  * If a weekly appointment begins a week later, each date moves to the next one. The guest still has all of them but the
  * first, so only that one is named. `isExpected` says whether the guest expects a date although it isn't stored.

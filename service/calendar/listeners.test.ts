@@ -351,19 +351,92 @@ test("a waiting invitation takes over the contact's new address, and a corrected
   expect(last()).toContain("To: right@b.test");
 });
 
-test("guests hear that a restored backup has given their meeting its former time again", async () => {
+/** The restore runs in another process, so the service notices its jobs only after some seconds, or after a write. */
+async function replaceWithBackup(found: Shop, data: object): Promise<void> {
+  await restore(found.maya, { data, mode: "replace", password });
+  await contact(found, "Ben");
+}
+
+test("for a day after a restore, guests hear only what the owner changes, and then what still differs", async () => {
+  const found = await shopWithMails({ reminder_sms_hours: [] });
+  const { maya, book, news, last, service } = found;
+  const guests = ["Kept", "Noted", "Corrected", "Moved", "Cancelled"];
+  const taskOf = new Map<string, string>();
+  for (const [i, name] of guests.entries()) {
+    const guest = { name, email: `${name.toLowerCase()}@b.test`, phone: `905 555 010${i}` };
+    await book(`2027-03-04T${15 + i}:00:00.000Z`, guest);
+    const newest = "SELECT task_id FROM bookings WHERE name = ?";
+    taskOf.set(name, maya.account.get<{ task_id: string }>(newest, name)?.task_id ?? "");
+  }
+  await news();
+  const patch = (name: string, fields: object) =>
+    maya.call("PATCH", `/tasks/${taskOf.get(name)}`, fields);
+  const data = await backupOf(maya);
+  for (const [i, name] of guests.entries()) {
+    const due_at = `2027-03-05T${15 + i}:00:00.000Z`;
+    if (name === "Cancelled") await maya.call("DELETE", `/tasks/${taskOf.get(name)}`);
+    else if (name !== "Kept") await patch(name, { due_at });
+  }
+  expect(await news()).toHaveLength(4);
+
+  await replaceWithBackup(found, data);
+  expect(await news()).toEqual([]);
+  const [task] = maya.account.all<{ description: string }>(
+    "SELECT description FROM tasks WHERE kind = 'task'",
+  );
+  expect(task?.description.split("\n\n").slice(1)).toEqual([
+    expect.stringMatching(
+      /^Noted, .*expects Friday, March 5, .* 11:00 AM.* has Thursday, March 4, .* 11:00 AM/,
+    ),
+    expect.stringMatching(/^Corrected, /),
+    expect.stringMatching(/^Moved, /),
+    expect.stringMatching(/^Cancelled, .*thinks it is cancelled. The calendar has Thursday/),
+  ]);
+  await patch("Noted", { notes: "Ask about the time" });
+  await patch("Corrected", { due_at: "2027-03-05T17:00:00.000Z" });
+  expect(await news()).toEqual([]);
+  await patch("Moved", { due_at: "2027-03-09T15:00:00.000Z" });
+  expect(await news()).toEqual(["New time: Site visit"]);
+  expect(last()).toContain("To: moved@b.test");
+
+  // A day later, it is night where these guests are.
+  service.setTime(DAY_MS);
+  expect(await news()).toEqual([]);
+  service.setTime(DAY_MS / 2);
+  expect((await news()).sort()).toEqual(["Confirmed: Site visit", "New time: Site visit"]);
+  // The backup already has all that guests know.
+  await replaceWithBackup(found, await backupOf(maya));
+  service.setTime(2 * DAY_MS);
+  expect(await news()).toEqual([]);
+});
+
+test("after a restore, the owner can correct the dates of a series one by one", async () => {
   const found = await shopWithMails();
-  const { maya, book, news, last, meetings } = found;
-  await book("2027-03-04T15:00:00.000Z");
+  const { maya, news, service } = found;
+  const contact_id = await contact(found, "Ana");
+  const { body } = await addEvent(maya, {
+    ...{ title: "Talk", kind: "meeting", contact_id, reminder_sms_hours: [1] },
+    ...{ due_at: "2027-03-10T15:00:00.000Z", recurrence: "weekly" },
+  });
+  const moveDates = async (...days: string[]) => {
+    for (const day of days) {
+      const due_at = `2027-03-${day}T15:00:00.000Z`;
+      const path = `/tasks/${body.task.id}/materialize`;
+      const { task } = (await maya.call<TaskReply>("POST", path, { due_at })).body;
+      await maya.call("PATCH", `/tasks/${task.id}`, { due_at: `2027-03-${day}T18:00:00.000Z` });
+    }
+  };
   await news();
   const data = await backupOf(maya);
-  await maya.call("PATCH", `/tasks/${meetings()[0]?.id}`, { due_at: "2027-03-05T15:00:00.000Z" });
-  expect(await news()).toEqual(["New time: Site visit"]);
-  await restore(maya, { data, mode: "replace", password });
-  // Another process has restored the backup. The service notices its jobs after some seconds, or after a write.
-  await contact(found, "Ben");
-  expect(await news()).toEqual(["New time: Site visit"]);
-  expect(last()).toMatch(/The new time is:\n+Friday, March 5, 2027 at 4:00 AM/);
+  await moveDates("17", "24", "31");
+  expect(await news()).toEqual(["New time: Talk"]);
+  await replaceWithBackup(found, data);
+  for (const day of ["17", "24", "31"]) {
+    await moveDates(day);
+    expect(await news()).toEqual([]);
+  }
+  service.setTime(2 * DAY_MS);
+  expect(await news()).toEqual([]);
 });
 
 test("the guest of a series gets no reminder of a date that an older version gave to another contact", async () => {
@@ -388,32 +461,19 @@ test("the guest of a series gets no reminder of a date that an older version gav
   expect(reminders).toEqual([["Reminder: Talk"], [], ["Reminder: Talk"]]);
 });
 
-test("after a restore, guests hear that a cancelled meeting takes place, and the owner who expects a lost one", async () => {
-  const { maya, book, news, last, meetings, service } = await shopWithMails();
-  await book("2027-03-04T15:00:00.000Z");
-  await news();
+test("after a restore, the owner hears who expects an appointment that the backup lacks", async () => {
+  const found = await shopWithMails();
+  const { maya, book, news } = found;
   const data = await backupOf(maya);
-  await maya.call("DELETE", `/tasks/${meetings()[0]?.id}`);
-  expect(await news()).toEqual(["Cancelled: Site visit"]);
-  await book("2027-03-05T15:00:00.000Z", {
-    name: "Zoe New",
-    email: "zoe@b.test",
-    phone: "905 555 0188",
-  });
+  await book("2027-03-05T15:00:00.000Z", { name: "Zoe New", email: "zoe@b.test" });
   expect(await news()).toEqual(["Confirmed: Site visit"]);
-  await restore(maya, { data, mode: "replace", password });
-  expect(await news()).toEqual(["Confirmed: Site visit"]);
-  expect(last()).toContain("To: ruth@castellan.test");
-  const lost = () => maya.account.all("SELECT description FROM tasks WHERE kind = 'task'");
-  expect(lost()).toEqual([
+  await replaceWithBackup(found, data);
+  expect(await news()).toEqual([]);
+  expect(maya.account.all("SELECT description FROM tasks")).toEqual([
     {
       description: expect.stringMatching(
-        /Zoe New, .*, zoe@b.test: Site visit, Friday, March 5, 2027/,
+        /Zoe New, .*, zoe@b.test: Site visit, Friday, March 5, 2027 at 10:00 AM/,
       ),
     },
   ]);
-  // The backup already has all that guests know.
-  service.setTime(DAY_MS / 24);
-  await restore(maya, { data: await backupOf(maya), mode: "replace", password });
-  expect([await news(), lost().length]).toEqual([[], 1]);
 });

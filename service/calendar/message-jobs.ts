@@ -7,9 +7,10 @@ import { type JobHandler, type JobHandlers, schedule } from "../core/jobs/jobs.t
 import { type Tx, update } from "../core/store/account.ts";
 import { timeAfter } from "../core/store/times.ts";
 import { dropLateJob } from "./booking-messages.ts";
-import { movedDates } from "./compare-dates.ts";
+import { msLeft } from "./compare-dates.ts";
 import { expectedAt } from "./expected-guests.ts";
 import { withPresentContact } from "./guests.ts";
+import { HELD_JOB, isHeld } from "./held-news.ts";
 import { newsMessage, reminderMessage } from "./messages.ts";
 import { type News, newsFor } from "./news.ts";
 import {
@@ -20,7 +21,7 @@ import {
   waitsForLink,
 } from "./outside/late-links.ts";
 import { noteIfDeleted, updateLink } from "./outside/links.ts";
-import { type Booking, bookingById } from "./rows.ts";
+import { type Booking, bookingById, upcomingBookings } from "./rows.ts";
 import { sendToGuest } from "./sending.ts";
 import { type MeetingDate, nextDate, presentDates, withNewDates } from "./series-dates.ts";
 import { watchJob } from "./undelivered-emails.ts";
@@ -38,7 +39,7 @@ interface Reminder {
 export function planMessages(tx: Tx, id: string, wait = 0): void {
   const booking = bookingById(tx, id);
   if (!booking || booking.is_imported) return;
-  const dueAt = timeAfter(tx.now, wait && Math.min(wait, msLeft(tx, booking) / 2));
+  const dueAt = timeAfter(tx.now, wait && Math.min(wait, msLeft(tx, booking, tx.now) / 2));
   const lane = bookingLane(booking);
   schedule(tx, { kind: "calendar.tell", key: `${id} ${dueAt}`, dueAt, payload: { id }, lane });
   planReminders(tx, booking);
@@ -50,24 +51,9 @@ export function planReminders(tx: Tx, booking: Booking): void {
   }
 }
 
-/** Returns the time until the meeting, by its former or its new start. No message may wait longer. */
-function msLeft(tx: Tx, booking: Booking): number {
-  const starts = [booking.told, booking.start_at, movedDates(tx, booking, tx.now)[0]?.from];
-  const times = starts.map((start) => Date.parse(start ?? "") - Date.parse(tx.now));
-  return Math.min(...times.filter((time) => time > 0));
-}
-
-/**
- * Plans the messages of all bookings after a restore, because backups contain no jobs. Meetings that were moved or
- * cancelled after the backup have their former time again, so their guests get a message and can object.
- */
+/** Plans the messages of all bookings after a restore, because backups contain no jobs. */
 export function planAllMessages(tx: Tx): void {
-  const upcoming = tx.all<{ id: string }>(
-    `SELECT b.id FROM bookings b JOIN tasks t ON t.id = b.task_id
-     WHERE t.deleted_at IS NULL AND (t.due_at > ? OR t.recurrence_root IS NOT NULL)`,
-    tx.now,
-  );
-  for (const { id } of upcoming) planMessages(tx, id);
+  for (const { id } of upcomingBookings(tx, tx.now)) planMessages(tx, id);
 }
 
 /** Plans the reminder of the next date that is at least so many hours away. After it, the job plans another one. */
@@ -82,7 +68,6 @@ function planReminder(tx: Tx, booking: Booking, hours: number): void {
 }
 
 const newsJob: JobHandler<{ id: string }> = {
-  waitsForUndo: true,
   async run(work) {
     const { account, service } = work;
     const now = account.now().toISOString();
@@ -95,7 +80,7 @@ const newsJob: JobHandler<{ id: string }> = {
     await makeLinkInTime(service, account, before, mayWait);
     const booking = withPresentContact(account, bookingById(account, before.id) ?? before);
     const news = newsFor(account, booking, now);
-    if (!news) return;
+    if (!news || (work.job.kind !== HELD_JOB && isHeld(account, booking, news))) return;
     const told = booking.start_at ?? "cancelled";
     const next = withDate(booking, nextDate(account, booking, now));
     const message = newsMessage(service, account, next, news);
@@ -182,7 +167,8 @@ const reminderJob: JobHandler<Reminder> = {
 };
 
 export const messageJobs = {
-  "calendar.tell": newsJob,
+  "calendar.tell": { ...newsJob, waitsForUndo: true },
+  [HELD_JOB]: newsJob,
   "calendar.remind": reminderJob,
   "calendar.late": dropLateJob,
   [LINK_JOB]: linkJob,

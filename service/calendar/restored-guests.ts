@@ -1,11 +1,16 @@
 /** Guests remember what they were told since a backup was made, also after it has replaced their meetings. */
 import { accountZone } from "../core/settings/zone.ts";
 import { type Tx, update } from "../core/store/account.ts";
-import type { Value } from "../core/store/sqlite.ts";
+import type { Db, Value } from "../core/store/sqlite.ts";
 import { createOwnerTask } from "../tasks/owner-tasks.ts";
+import { MAX_DATES } from "./changed-dates.ts";
 import { withPresentContact } from "./guests.ts";
+import { differencesIn, holdNews } from "./held-news.ts";
 import { type KnownDates, toldDates } from "./known-dates.ts";
-import { bookingById, comingBookings } from "./rows.ts";
+import { type News, newsFor } from "./news.ts";
+import { toldRule } from "./repeat-rule.ts";
+import { type Booking, bookingById, comingBookings, upcomingBookings } from "./rows.ts";
+import { nextDate } from "./series-dates.ts";
 import { describeStart } from "./times.ts";
 
 interface KnownRow extends KnownDates {
@@ -15,8 +20,8 @@ interface KnownRow extends KnownDates {
 }
 
 /**
- * Call this before a backup replaces the bookings, and the returned function after it. Guests hear that their meetings
- * have the former times again, or take place after all. The owner hears who expects a meeting that the backup lacks.
+ * Call this before a backup replaces the bookings, and the returned function after it. A task lists all guests who expect
+ * something else than the calendar has now. If the owner doesn't correct it, they are told a day later.
  */
 export function keepKnownDates(tx: Tx): () => void {
   const known = tx.all<KnownRow>(
@@ -25,31 +30,86 @@ export function keepKnownDates(tx: Tx): () => void {
   const expected = expectedMeetings(tx);
   return () => {
     for (const { id, ...told } of known) update(tx, "bookings", id, told);
-    const lost = expected.filter(({ id }) => !bookingById(tx, id)?.start_at);
-    if (lost.length === 0) return;
+    const changed = holdAllNews(tx);
+    const lost = expected.filter(
+      ({ id }) => !changed.some((line) => line.id === id) && !bookingById(tx, id)?.start_at,
+    );
+    if (changed.length + lost.length === 0) return;
     createOwnerTask(
       tx,
       {},
       {
-        title: "Guests expect meetings that the backup doesn't have",
+        title: "Correct your calendar: guests expect other times than the backup has",
         notes: [
-          "They were told of these after the backup was made. Enter the meetings again, or let the guests know:",
-          ...lost.map(({ line }) => line),
+          ...listUnder(
+            "These appointments are as they were when the backup was made, but their guests were told something else since. Correct them today: tomorrow, the guests are told what your calendar says then, and sooner if the appointment is near.",
+            changed,
+          ),
+          ...listUnder(
+            "The backup doesn't have these appointments. Enter them again, or let the guests know:",
+            lost,
+          ),
         ].join("\n\n"),
       },
     );
   };
 }
 
+interface Line {
+  /** The id of the booking. */
+  id: string;
+  line: string;
+}
+
+const listUnder = (heading: string, lines: Line[]): string[] =>
+  lines.length > 0 ? [heading, ...lines.map(({ line }) => line)] : [];
+
 /** Returns a line for each guest who expects a meeting, because the restore deletes their names and numbers, too. */
-function expectedMeetings(tx: Tx): { id: string; line: string }[] {
-  const timezone = accountZone(tx);
+function expectedMeetings(tx: Tx): Line[] {
   return comingBookings(tx, tx.now).map((booking) => {
-    const { name, phone, email, subject } = withPresentContact(tx, booking);
     const starts = [booking.told ?? "", ...toldDates(booking).map(([, start]) => start)];
     const [next = ""] = starts.filter((start) => start > tx.now).sort();
-    const who = [name, phone, email].filter(Boolean).join(", ");
-    const start = describeStart(tx, { ...booking, timezone }, next);
-    return { id: booking.id, line: `${who}: ${subject}, ${start}` };
+    return { id: booking.id, line: `${describeGuest(tx, booking)}, ${startIn(tx, booking, next)}` };
   });
 }
+
+/** Returns a line for each guest who was told something else than the backup has. */
+function holdAllNews(tx: Tx): Line[] {
+  return upcomingBookings(tx, tx.now).flatMap((booking) => {
+    const news = newsFor(tx, booking, tx.now);
+    if (!news) return [];
+    holdNews(tx, booking, news);
+    if (!booking.told) return [];
+    const words = differencesInWords(tx, booking, news);
+    return { id: booking.id, line: [`${describeGuest(tx, booking)}.`, ...words].join(" ") };
+  });
+}
+
+function describeGuest(db: Db, booking: Booking): string {
+  const { name, phone, email, subject } = withPresentContact(db, booking);
+  return `${[name, phone, email].filter(Boolean).join(", ")}: ${subject}`;
+}
+
+function differencesInWords(tx: Tx, booking: Booking, news: News): string[] {
+  if (news.kind === "repeat") {
+    return [`The guest expects other dates${toldRule(booking, tx.now)}.`];
+  }
+  const differences = differencesIn(booking, news);
+  const more = differences.length - MAX_DATES;
+  return [
+    ...differences.slice(0, MAX_DATES).map(({ from, to }) => {
+      if (!from) {
+        const next = nextDate(tx, booking, tx.now)?.start ?? booking.due_at;
+        return `The guest thinks it is cancelled. The calendar has ${startIn(tx, booking, next)}.`;
+      }
+      const expected = `The guest expects ${startIn(tx, booking, from)}`;
+      if (from === to) return `${expected}, at another place.`;
+      return `${expected}. The calendar has ${to ? startIn(tx, booking, to) : "nothing then"}.`;
+    }),
+    ...(more > 0 ? [`${more} more dates differ.`] : []),
+  ];
+}
+
+/** Gives times as the owner's calendar does. */
+const startIn = (db: Db, booking: Booking, start: string): string =>
+  describeStart(db, { ...booking, timezone: accountZone(db) }, start);

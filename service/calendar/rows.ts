@@ -71,6 +71,13 @@ export const comingBookings = (db: Db, now: string): Booking[] =>
     now,
   );
 
+/** Returns the bookings of meetings that the calendar has ahead. */
+export const upcomingBookings = (db: Db, now: string): Booking[] =>
+  db.all<Booking>(
+    bookingRow("t.deleted_at IS NULL AND (t.due_at > ? OR t.recurrence_root IS NOT NULL)"),
+    now,
+  );
+
 /** A meeting that was given to another contact has several. */
 export const bookingsOf = (db: Db, taskId: string): Booking[] =>
   db.all<Booking>(`${bookingRow("b.task_id = ?")} ORDER BY b.created_at DESC`, taskId);

@@ -117,6 +117,9 @@ test("a meeting that comes back after its Zoom meeting was deleted gets another 
     expect(maya.account.get("SELECT location FROM tasks")).toEqual({
       location: `https://zoom.test/j/${id}`,
     });
+    // A guest who knows of the cancellation hears later that the meeting takes place.
+    if (minutes > 0) service.setTime("2027-03-02T03:00:00.000Z");
+    await service.service.tick();
     expect(mails.last()).toContain(`Where: https://zoom.test/j/${id}`);
   }
 });
