@@ -101,11 +101,11 @@ export function invitationFor(db: Db, taskId: string, former?: Booking): Fields 
   };
 }
 
-/** Returns the time zone in which messages give the time of a meeting. */
+/** Returns the time zone in which messages give the time of a meeting, also of a cancelled one. */
 export function zoneOfGuest(db: Db, taskId: string, contactId: string): string {
   const booking = db.get<{ timezone: string }>(
     `SELECT b.timezone FROM tasks t JOIN bookings b ON b.task_id IN (t.id, t.recurrence_root)
-     WHERE t.id = ? AND b.contact_id = ? AND b.deleted_at IS NULL ORDER BY b.created_at DESC`,
+     WHERE t.id = ? AND b.contact_id = ? ORDER BY b.deleted_at, b.created_at DESC`,
     taskId,
     contactId,
   );

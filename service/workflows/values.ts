@@ -86,12 +86,16 @@ export function payloadOf(
   return isDeal && payload ? { ...payload, ...nameAndAmount(db, payload) } : payload;
 }
 
-/** Returns undefined if the record was deleted. Kinds without a reader here return the payload of the event. */
+/**
+ * Returns undefined if the record was deleted. Kinds without a reader here return the payload of the event, and so do
+ * cancelled meetings, because cancelling deletes them.
+ */
 export function recordOf(db: Source, subject: Subject) {
-  const { entity_type: type, entity_id: id } = subject;
+  const { entity_type: type, entity_id: id, event } = subject;
   if (!type || !id) return {};
   const payload = (subject.payload ?? {}) as Values;
-  return Object.hasOwn(READERS, type) ? readRecord(db, type, id, payload) : payload;
+  const isRead = Object.hasOwn(READERS, type) && event !== "meeting.cancelled";
+  return isRead ? readRecord(db, type, id, payload) : payload;
 }
 
 function contactIdOf({ entity_type, entity_id, payload }: Subject, entity: Values): string | null {

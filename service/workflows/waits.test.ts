@@ -3,7 +3,7 @@
 import { expect, test } from "vitest";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
-import { shop as bookedShop } from "../calendar/testing.ts";
+import { shop as bookedShop, HOURS, visit } from "../calendar/testing.ts";
 import { schedule } from "../core/jobs/jobs.ts";
 import { ADA, callShop } from "../phone/testing.ts";
 import { noteFetch } from "../sending/replies-fetched.ts";
@@ -185,6 +185,37 @@ test("a reminder of a booked meeting follows it to its new time", async () => {
   on.setTime("2027-03-09T14:00:01Z");
   await workflows.settle();
   expect(reminders()).toEqual([{ title: "Tomorrow: Wednesday, March 10, 2027 at 10:00 AM" }]);
+});
+
+test("who cancels a meeting gets the answer, and the follow-up a day later", async () => {
+  const { client, service: on, twilio } = await callShop({ publicUrl: "https://crm.test" });
+  const workflows = workflowsOf(client, on);
+  await client.call("PATCH", "/me", { slug: "maya", timezone: HOURS.timezone });
+  await client.call("POST", "/meeting-types", visit);
+  const { id } = await workflows.on(
+    "meeting.cancelled",
+    step("send_sms", { body: "Sorry you can't come on {{trigger.payload.start_at}}" }),
+    wait(DAY_MS / 1_000),
+    step("send_sms", { body: "Would you like to book again?" }),
+  );
+  const ruth = { name: "Ruth", email: "ruth@castellan.test", phone: ADA };
+  const booked = await on.call<{ url: string }>("POST", "/book/maya/site-visit", {
+    ...{ ...ruth, start_at: "2027-03-04T15:00:00.000Z", timezone: "Europe/Berlin" },
+    request_id: "request-number-0",
+  });
+  await workflows.settle();
+  const cancelPage = new Request(`${booked.body.url}/cancel`, { method: "POST" });
+  await on.service.fetch(cancelPage);
+  on.setTime("2027-03-01T17:00:00Z");
+  await workflows.settle();
+  on.setTime(DAY_MS + HOUR_MS);
+  await workflows.settle();
+  expect((await workflows.runs(id))[0]?.status).toBe("completed");
+  const [second, first] = twilio.texts.map(({ body }) => body.split("\n")[0]);
+  expect([first, second]).toEqual([
+    "Sorry you can't come on Thursday, March 4, 2027 at 4:00 PM, Berlin time",
+    "Would you like to book again?",
+  ]);
 });
 
 test("no step is done twice, even if steps are reordered while a run waits", async () => {
