@@ -1,12 +1,13 @@
 /** Reads, creates and changes campaigns. The folder `sending/` sends them. */
 import { randomUUID } from "node:crypto";
-import type { AudienceFilter } from "../../domain/api/campaigns/audience.ts";
+import { type AudienceFilter, rulesOf } from "../../domain/api/campaigns/audience.ts";
 import type {
   Campaign,
   CampaignBody,
   CampaignChanges,
 } from "../../domain/api/campaigns/campaigns.ts";
 import { EDITABLE_STATUSES } from "../../domain/api/campaigns/campaigns.ts";
+import { isSame, mergeChanges } from "../../domain/changes.ts";
 import type { ProblemCode } from "../../domain/problems.ts";
 import { assertNoConflict } from "../core/records/changes.ts";
 import { problemOf, renameUses, stopUses } from "../core/records/uses.ts";
@@ -92,6 +93,14 @@ export function campaignById(db: Db, id: string): SentCampaign {
   return campaign;
 }
 
+/** Returns whether a paused campaign goes on when it is resumed. Otherwise its schedule was cancelled before it began. */
+export const hasBegun = ({ send_started_at, enrolled_at, scheduled_at }: SentCampaign): boolean =>
+  Boolean(send_started_at || enrolled_at || !scheduled_at);
+
+/** Returns whether people who are added now wait for their first message until the campaign is resumed. */
+export const letsPeopleWait = (campaign: SentCampaign): boolean =>
+  campaign.enrolment_mode === "ongoing" && campaign.status === "paused" && hasBegun(campaign);
+
 export function loadCampaign(db: Db, id: string): Campaign {
   const { enrolled_at, is_tracked, known_steps, stands_since, written_at, is_over, ...shown } =
     campaignById(db, id);
@@ -113,12 +122,9 @@ export function createCampaign(tx: Tx, body: CampaignBody): string {
   return insert(tx, "campaigns", { ...usual, ...columnsOf(body) });
 }
 
-export function updateCampaign(
-  tx: Tx,
-  id: string,
-  { before: formerValues, ...body }: CampaignChanges,
-): void {
+export function updateCampaign(tx: Tx, id: string, changes: CampaignChanges): void {
   const campaign = campaignById(tx, id);
+  const { before: formerValues, ...body } = keepAddedContacts(campaign, changes);
   const { status } = campaign;
   if (!EDITABLE_STATUSES.includes(status)) {
     throw refuse(
@@ -144,6 +150,21 @@ export function updateCampaign(
         audience_before: JSON.stringify(campaign.audience_filter ?? {}),
       }),
   });
+}
+
+/** Workflows may add contacts while the user chooses other rules for the audience. */
+function keepAddedContacts({ audience_filter: now }: SentCampaign, changes: CampaignChanges) {
+  const { audience_filter: next, before } = changes;
+  const seen = before?.audience_filter;
+  if (!next || !seen || !isSame(rulesOf(now), rulesOf(seen))) return changes;
+  const contacts = [now, next, seen].map((filter) => filter?.include_contacts ?? []);
+  const [ofNow = [], ofNext = [], ofSeen = []] = contacts;
+  const { value: include_contacts } = mergeChanges(ofNow, ofNext, ofSeen);
+  return {
+    ...changes,
+    audience_filter: { ...next, ...(include_contacts.length > 0 && { include_contacts }) },
+    before: { ...before, audience_filter: now },
+  };
 }
 
 const changesMessage = ({ content, steps, ab_test_config }: CampaignBody): boolean =>

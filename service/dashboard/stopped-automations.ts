@@ -1,13 +1,15 @@
 /** Finds campaigns, workflows and webhooks that stopped by themselves, or keep failing. */
 import type { StoppedConnection } from "../../domain/api/dashboard.ts";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { MAX_FAILURES } from "../connections/incoming/log.ts";
 import { problemOf, type Stopped } from "../core/records/uses.ts";
 import type { Db } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { WARN_AT_FAILURES } from "../workflows/runs.ts";
 
-/** Reports a campaign that can't send only if that began before `since`, because it may pass by itself. */
-export const findStoppedAutomations = (db: Db, since: string): StoppedConnection[] => [
-  ...campaigns(db, since),
+/** Reports a campaign that can't send only if that began an hour ago, because it may pass by itself. */
+export const findStoppedAutomations = (db: Db, anHourAgo: string): StoppedConnection[] => [
+  ...campaigns(db, anHourAgo),
   ...workflows(db),
   ...outboundWebhooks(db),
   ...inboundWebhooks(db),
@@ -18,19 +20,29 @@ interface StoppedCampaign extends Stopped {
   name: string;
   kind: string;
   status: string;
+  lets_wait: number;
 }
 
+/** True if somebody has waited for the first message of a paused campaign since `?2`. */
+const LETS_WAIT = `(status = 'paused' AND enrolment_mode = 'ongoing' AND NOT is_over AND EXISTS (
+  SELECT 1 FROM campaign_recipients r
+  WHERE campaign_id = campaigns.id AND due_at < ?2 AND r.status = 'queued' AND done = '[]' AND r.deleted_at IS NULL))`;
+
+const PEOPLE_WAIT =
+  "New people have waited for its first message for more than a day. They get it once you resume the campaign.";
+
 /** `stopped_in` is set if a tag or status of the audience was deleted. */
-function campaigns(db: Db, since: string): StoppedConnection[] {
+function campaigns(db: Db, anHourAgo: string): StoppedConnection[] {
   const stopped = db.all<StoppedCampaign>(
-    `SELECT id, name, kind, status, problem, missing FROM campaigns
-     WHERE deleted_at IS NULL AND ((status = 'sending' AND stands_since < ?)
-       OR (status = 'paused' AND (problem IS NOT NULL OR stopped_in IS NOT NULL)))
+    `SELECT id, name, kind, status, problem, missing, ${LETS_WAIT} AS lets_wait FROM campaigns
+     WHERE deleted_at IS NULL AND ((status = 'sending' AND stands_since < ?1)
+       OR (status = 'paused' AND (problem IS NOT NULL OR stopped_in IS NOT NULL)) OR lets_wait)
      ORDER BY updated_at DESC`,
-    since,
+    anHourAgo,
+    timeAfter(anHourAgo, HOUR_MS - DAY_MS),
   );
-  return stopped.flatMap(({ id, name, kind, status, ...reasons }) => {
-    const why = problemOf(reasons);
+  return stopped.flatMap(({ id, name, kind, status, lets_wait, ...reasons }) => {
+    const why = problemOf(reasons) ?? (lets_wait ? PEOPLE_WAIT : null);
     if (!why) return [];
     return {
       what: `The ${kind} “${name}” ${status === "paused" ? "is paused" : "can't send"}`,

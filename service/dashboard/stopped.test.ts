@@ -9,23 +9,27 @@ import { step, workflowsOf } from "../workflows/testing.ts";
 
 const REFUSED = { statusCode: 403, name: "invalid_api_key", message: "API key is invalid" };
 
-test("Home names a series that paused itself, and the workflow that fails because of it, until both work again", async () => {
+const series = (name: string) => ({
+  name,
+  send_mode: "drip",
+  enrolment_mode: "ongoing",
+  audience_filter: { all: [{ type: "tag", value: "Newcomer" }] },
+  steps: [{ delay_seconds: 0, content_json: email(name, "<p>Hello</p>") }],
+});
+
+test("Home names a series that paused itself, and a workflow that keeps failing, until both work again", async () => {
   const shop = await campaignAccount();
   const workflows = workflowsOf(shop, shop.on);
   const stopped = async () => {
     const { body } = await shop.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
     return body.stopped.map(({ what, why, page }) => ({ what, why, path: page?.path }));
   };
-  const series = await shop.sending({
-    name: "Welcome",
-    send_mode: "drip",
-    enrolment_mode: "ongoing",
-    audience_filter: { all: [{ type: "tag", value: "Newcomer" }] },
-    steps: [{ delay_seconds: 0, content_json: email("Welcome", "<p>Hello</p>") }],
-  });
+  const welcome = await shop.sending(series("Welcome"));
+  const draft = await shop.campaign(series("Tips"));
   const { id } = await workflows.on(
     "contact.created",
-    step("add_to_campaign", { campaign_id: series }),
+    step("add_to_campaign", { campaign_id: welcome }),
+    step("add_to_campaign", { campaign_id: draft }),
   );
   const addLeads = async (count: number) => {
     for (let i = 0; i < count; i++) {
@@ -35,16 +39,16 @@ test("Home names a series that paused itself, and the workflow that fails becaus
     }
   };
   shop.resend.refuseMails(REFUSED);
-  await addLeads(3);
+  await addLeads(2);
   const paused = {
     what: "The campaign “Welcome” is paused",
     why: expect.stringContaining("Settings → Email"),
-    path: `/campaigns/${series}`,
+    path: `/campaigns/${welcome}`,
   };
   expect(await stopped()).toEqual([paused]);
   await addLeads(1);
   const path = `/workflows?history=${id}`;
-  const why = expect.stringContaining("Welcome");
+  const why = expect.stringContaining("Tips");
   expect(await stopped()).toEqual([paused, { what: "The workflow “W” keeps failing", why, path }]);
   await addLeads(17);
   expect(await stopped()).toEqual([paused, { what: "The workflow “W” is paused", why, path }]);
@@ -54,7 +58,8 @@ test("Home names a series that paused itself, and the workflow that fails becaus
   await shop.call("POST", "/resend/connect", connection);
   const isConnected = { ...paused, why: expect.stringContaining("Resend is connected again.") };
   expect(await stopped()).toContainEqual(isConnected);
-  await shop.call("POST", `/campaigns/${series}/resume`);
+  await shop.call("POST", `/campaigns/${welcome}/resume`);
+  await shop.call("POST", `/campaigns/${draft}/send-now`);
   await shop.call("PATCH", `/workflows/${id}`, { is_active: true });
   await addLeads(1);
   expect(await stopped()).toEqual([]);
@@ -62,10 +67,43 @@ test("Home names a series that paused itself, and the workflow that fails becaus
   await addLeads(1);
   expect(await stopped()).toEqual([]);
   await shop.pass(6, HOUR_MS / 4);
-  expect(await stopped()).toMatchObject([{ what: "The campaign “Welcome” can't send" }]);
+  expect(await stopped()).toMatchObject([
+    { what: "The campaign “Tips” can't send" },
+    { what: "The campaign “Welcome” can't send" },
+  ]);
   // What the user pauses is no problem.
-  await shop.call("POST", `/campaigns/${series}/pause`);
+  await shop.call("POST", `/campaigns/${welcome}/pause`);
+  await shop.call("POST", `/campaigns/${draft}/pause`);
   await shop.call("PATCH", `/workflows/${id}`, { is_active: false });
+  expect(await stopped()).toEqual([]);
+});
+
+test("leads who come while a series is paused wait for it, and Home says so after a day", async () => {
+  const shop = await campaignAccount();
+  const workflows = workflowsOf(shop, shop.on);
+  const id = await shop.sending(series("Welcome"));
+  await workflows.on("contact.created", step("add_to_campaign", { campaign_id: id }));
+  await shop.pass(3);
+  await shop.call("POST", `/campaigns/${id}/pause`);
+  const { audience_filter } = await shop.read(id);
+  await shop.call("POST", "/contacts", { first_name: "Ada", email: "ada@x.example" });
+  await shop.pass(3);
+  // The owner chooses other rules, and hasn't seen the new lead.
+  const rules = { any: [{ type: "tag", value: "Fair" }] };
+  const change = { audience_filter: rules, before: { audience_filter } };
+  expect((await shop.call("PATCH", `/campaigns/${id}`, change)).status).toBe(200);
+  const stopped = async () =>
+    (await shop.call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC")).body.stopped;
+  await shop.pass(23, HOUR_MS);
+  expect(await stopped()).toEqual([]);
+  await shop.pass(2, HOUR_MS);
+  expect(await stopped()).toMatchObject([
+    { what: "The campaign “Welcome” is paused", why: expect.stringContaining("New people") },
+  ]);
+  expect(shop.resend.mails).toEqual([]);
+  await shop.call("POST", `/campaigns/${id}/resume`);
+  await shop.pass(3);
+  expect(shop.resend.mails).toMatchObject([{ to: ["ada@x.example"], subject: "Welcome" }]);
   expect(await stopped()).toEqual([]);
 });
 

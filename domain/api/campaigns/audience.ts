@@ -17,6 +17,12 @@ export interface AudienceFilter {
   include_contacts?: string[];
 }
 
+/** Returns the rules without the contacts that were added by name, or by a workflow. */
+export const rulesOf = (filter: AudienceFilter | null | undefined) => ({
+  all: filter?.all ?? [],
+  any: filter?.any ?? [],
+});
+
 export interface AudiencePerson {
   first_name: string | null;
   last_name: string | null;

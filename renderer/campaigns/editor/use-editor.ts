@@ -1,5 +1,6 @@
 import { createContext, useContext, useEffect, useRef, useState } from "react";
 import { toast } from "sonner";
+import { rulesOf } from "../../../domain/api/campaigns/audience.ts";
 import {
   type Campaign,
   type CampaignBody,
@@ -36,7 +37,9 @@ const sentFields = (campaign: Campaign) => {
   const { channel, content, steps, ab_test_config, audience_filter, sending_window } = campaign;
   const { send_mode, enrolment_mode } = campaign;
   const how = { channel, send_mode, enrolment_mode, sending_window };
-  return { ...how, content, steps, ab_test_config, audience_filter };
+  // Workflows add people to an ongoing campaign at any time.
+  const audience = enrolment_mode === "ongoing" ? rulesOf(audience_filter) : audience_filter;
+  return { ...how, content, steps, ab_test_config, audience };
 };
 
 export function useEditorState(stored: Campaign) {

@@ -1,3 +1,4 @@
+import type { CampaignRow } from "../../../domain/api/campaigns/campaigns.ts";
 import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { apiClient } from "../../api/client.ts";
 import { FormField } from "../../ui/form.tsx";
@@ -66,7 +67,7 @@ export function OngoingCampaignPicker({ config, onConfig }: PickerProps) {
     return campaigns
       .filter(({ enrolment_mode }) => enrolment_mode === "ongoing")
       .filter(({ status }) => status !== "sent" && status !== "archived")
-      .map(({ id, name, status }) => ({ id, name, status, label: `${name} · ${status}` }));
+      .map((campaign) => ({ ...campaign, label: `${campaign.name} · ${campaign.status}` }));
   }, []);
   const chosen = load.state === "loaded" && load.value.find(({ id }) => id === config.campaign_id);
   const isEmpty = load.state === "loaded" && load.value.length === 0;
@@ -79,7 +80,7 @@ export function OngoingCampaignPicker({ config, onConfig }: PickerProps) {
       none={isEmpty ? "No ongoing campaigns yet" : "Pick a campaign…"}
       hint={
         chosen && chosen.status !== "sending"
-          ? `"${chosen.name}" is ${chosen.status}. The step fails until the campaign is sending — start it from Campaigns.`
+          ? `"${chosen.name}" is ${chosen.status}. ${whatHappensIn(chosen)}`
           : "Puts the contact this run is about in at the first step, under the campaign's own rules: skipped if they have unsubscribed or opted out, never added twice. Make a campaign Ongoing in its editor to see it here."
       }
       onPick={(campaign) =>
@@ -87,6 +88,14 @@ export function OngoingCampaignPicker({ config, onConfig }: PickerProps) {
       }
     />
   );
+}
+
+/** A campaign whose schedule was cancelled before it began takes nobody in. */
+function whatHappensIn({ status, send_started_at, scheduled_at, totals }: CampaignRow): string {
+  const hasBegun = send_started_at || !scheduled_at || totals.recipients > 0;
+  return status === "paused" && hasBegun
+    ? "Whoever comes now waits, and gets its first message once you resume it."
+    : "The step fails until the campaign is sending — start it from Campaigns.";
 }
 
 interface StagePickerProps extends PickerProps {

@@ -3,7 +3,7 @@ import type { RecipientsAdded } from "../../../domain/api/campaigns/audience.ts"
 import { EDITABLE_STATUSES } from "../../../domain/api/campaigns/campaigns.ts";
 import { refuse } from "../../core/refusal.ts";
 import { type Tx, update } from "../../core/store/account.ts";
-import { campaignById } from "../campaigns.ts";
+import { campaignById, letsPeopleWait } from "../campaigns.ts";
 import { sendSoon } from "../sending/queue.ts";
 import { enrolContacts } from "./enrol.ts";
 
@@ -25,7 +25,7 @@ export function addContacts(tx: Tx, id: string, contactIds: string[]): Recipient
   const include_contacts = [...new Set([...(audience_filter?.include_contacts ?? []), ...ids])];
   const filter = { all: [], ...audience_filter, include_contacts };
   update(tx, "campaigns", id, { audience_filter: JSON.stringify(filter) });
-  if (enrolled_at) enrolContacts(tx, campaign, ids);
+  if (enrolled_at || letsPeopleWait(campaign)) enrolContacts(tx, campaign, ids);
   if (isOngoing) sendSoon(tx, id);
   return { added: ids.length, skipped: new Set(contactIds).size - ids.length };
 }

@@ -4,9 +4,10 @@
  * continue.
  */
 import type { Account, Tx } from "../../core/store/account.ts";
-import { findCampaign, type SentCampaign } from "../campaigns.ts";
+import { findCampaign, letsPeopleWait, type SentCampaign } from "../campaigns.ts";
 import { forAllRecipients, IN_CHUNK } from "../sending/all-recipients.ts";
 import { resetTotals } from "../totals.ts";
+import { enrolContacts } from "./enrol.ts";
 import { audienceCondition } from "./reach.ts";
 
 /** Until all recipients are updated, the campaign remembers its former audience and adds nobody. */
@@ -20,6 +21,11 @@ export async function applyAudienceChange(account: Account, id: string): Promise
   account.write((tx) => {
     tx.run("UPDATE campaigns SET audience_before = NULL WHERE id = ?", id);
     resetTotals(tx, id);
+    const campaign = findCampaign(tx, id);
+    // Those whom a workflow has added wait on, so that Home can say so.
+    if (campaign && letsPeopleWait(campaign)) {
+      enrolContacts(tx, campaign, campaign.audience_filter?.include_contacts ?? []);
+    }
   });
 }
 

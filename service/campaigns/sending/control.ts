@@ -12,7 +12,13 @@ import { type Account, type Tx, update } from "../../core/store/account.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { timeAfter } from "../../core/store/times.ts";
 import { previewAudience } from "../audience/reach.ts";
-import { campaignById, findCampaign, NO_PROBLEM, type SentCampaign } from "../campaigns.ts";
+import {
+  campaignById,
+  findCampaign,
+  hasBegun,
+  NO_PROBLEM,
+  type SentCampaign,
+} from "../campaigns.ts";
 import { forAllRecipients } from "./all-recipients.ts";
 import { isTooLateToSend } from "./provider-outage.ts";
 import { pauseBroughtBack, sendSoon, startAt } from "./queue.ts";
@@ -152,9 +158,9 @@ export function pause(tx: Tx, id: string): void {
 export async function resume(service: Service, account: Account, id: string): Promise<ResumeReply> {
   const campaign = campaignById(account, id);
   if (campaign.status !== "paused") throw refuse("CONFLICT", "This campaign isn't paused.");
-  const { scheduled_at, send_started_at, enrolled_at } = campaign;
+  const { scheduled_at } = campaign;
   await assertReady(service, account, campaign);
-  if (send_started_at || enrolled_at || !scheduled_at) {
+  if (!scheduled_at || hasBegun(campaign)) {
     await replanRecipients(account, id);
     account.write((tx) => startSending(tx, id));
     return { status: "sending", sends_immediately: true, scheduled_at };

@@ -1,7 +1,7 @@
 /** Steps that create and change deals, and the one that adds contacts to a campaign. */
 import { act } from "../../actions.ts";
 import { addContacts } from "../../campaigns/audience/add-contacts.ts";
-import { campaignById } from "../../campaigns/campaigns.ts";
+import { campaignById, letsPeopleWait } from "../../campaigns/campaigns.ts";
 import { refuse } from "../../core/refusal.ts";
 import { dealById } from "../../deals/deals.ts";
 import { stageById } from "../../deals/stages.ts";
@@ -67,7 +67,8 @@ export const addToCampaign: StepAction = (context) => {
   const { tx } = context;
   const campaign = campaignById(tx, context.text("campaign_id"));
   const { id, name, status, enrolment_mode, enrolled_at } = campaign;
-  if (enrolment_mode !== "ongoing" || status !== "sending") {
+  const waits = letsPeopleWait(campaign);
+  if (enrolment_mode !== "ongoing" || (status !== "sending" && !waits)) {
     throw refuse("CONFLICT", `"${name}" isn't an ongoing campaign that is sending.`);
   }
   const isIn = () =>
@@ -79,6 +80,9 @@ export const addToCampaign: StepAction = (context) => {
   if (isIn()) return skipped(`They are in "${name}" already.`);
   addContacts(tx, id, [contact_id]);
   // A campaign that has just started adds all its contacts together, in a moment.
-  if (!enrolled_at || isIn()) return done(`"${name}"`);
-  return skipped(`"${name}" can't reach them, or they opted out.`);
+  const isAddedLater = !enrolled_at && !waits;
+  if (!isAddedLater && !isIn()) return skipped(`"${name}" can't reach them, or they opted out.`);
+  return done(
+    `"${name}"${waits ? " is paused. They get its first message once it is resumed." : ""}`,
+  );
 };
