@@ -77,7 +77,10 @@ export function addUnsent(
   const signed = isDraft
     ? { text: written.body_text, html: body_html }
     : withSignature(mailbox, written);
-  const contact_id = written.contact_id ?? contactWith(tx, to[0]?.email, written.in_reply_to);
+  const [recipient] = to;
+  const contact_id =
+    written.contact_id ??
+    contactWith(tx, recipient?.email, { answered: written.in_reply_to, name: recipient?.name });
   const id = insert(tx, "email_messages", {
     ...fields,
     account_id: mailbox.id,

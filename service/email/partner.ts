@@ -1,6 +1,7 @@
 /** Finds the contact at the other end of a message. */
 import { domainToASCII, domainToUnicode } from "node:url";
 import type { EmailAddress } from "../../domain/api/email.ts";
+import { foldWords } from "../../domain/text.ts";
 import { partnerDetails } from "../contacts/contacts.ts";
 import { listen, listenAsync } from "../core/jobs/events.ts";
 import type { Account, Tx } from "../core/store/account.ts";
@@ -17,23 +18,28 @@ const EXCHANGED = "folder IN ('inbox', 'sent', 'archive')";
  * from reading all emails without a contact.
  */
 const SELECT_UNLINKED = `
-  SELECT id FROM email_messages WHERE ${PARTNER} IN (SELECT value FROM json_each(?1))
+  SELECT id, iif(direction = 'inbound', from_name, to_json ->> '$[0].name') AS name FROM email_messages WHERE ${PARTNER} IN (SELECT value FROM json_each(?1))
     AND +contact_id IS NULL AND deleted_at IS NULL AND ${EXCHANGED}
-  UNION
-  SELECT id FROM email_messages WHERE ${REPLY_TO} IN (SELECT value FROM json_each(?1))
+  UNION ALL
+  SELECT id, reply_to_json ->> '$[0].name' FROM email_messages WHERE ${REPLY_TO} IN (SELECT value FROM json_each(?1))
     AND direction = 'inbound' AND reply_to_json <> '[]' AND +contact_id IS NULL AND deleted_at IS NULL`;
 
 /** Links earlier emails with these addresses to their contacts. Returns how many. */
 export async function linkOldEmails(account: Account, emails: string[]): Promise<number> {
   const found = await mapWithPauses(emails, (email) => {
     if (!contactWith(account, email.trim())) return [];
-    const messages = account.all<{ id: string }>(SELECT_UNLINKED, spellingsOf(email));
-    return messages.map(({ id }) => ({ id, email }));
+    const messages = account.all<{ id: string; name: string | null }>(
+      SELECT_UNLINKED,
+      spellingsOf(email),
+    );
+    return messages.map((message) => ({ ...message, email }));
   });
   // In the order of the file, which makes writing faster.
   const messages = found.flat().sort((a, b) => (a.id < b.id ? -1 : 1));
   const linked = await writeInChunks(account, messages, (tx, some) =>
-    some.filter(({ id, email }) => linkEmail(tx, id, contactWith(tx, email.trim()))),
+    some.filter(({ id, email, name }) =>
+      linkEmail(tx, id, contactWith(tx, email.trim(), { name })),
+    ),
   );
   return linked.flat().length;
 }
@@ -49,21 +55,32 @@ function linkEmail(tx: Tx, id: string, contact: string | null): boolean {
 export const AUTOMATIC_SENDER =
   /^(no|do-?not|never)[-_.]?reply|^(mailer-daemon|postmaster|bounces?|notifications?)\b/i;
 
+export interface Correspondence {
+  /** The header id of the email that this one answers. */
+  answered?: string | null;
+  /** The name beside the address. */
+  name?: string | null;
+}
+
 /**
  * Returns the contact with an address. If several share it, this is the one whose email was answered, or otherwise the
- * oldest. If nobody has the address, it is the contact who got or wrote the answered email alone.
+ * one whose first name stands beside the address, or otherwise the oldest. If nobody has the address, it is the contact
+ * who got or wrote the answered email alone.
  */
 export function contactWith(
   db: Db,
   address: string | undefined,
-  answered: string | null = null,
+  { answered = null, name }: Correspondence = {},
 ): string | null {
   if (!address) return null;
   const found = db.get<{ id: string }>(
-    `SELECT id FROM contacts WHERE lower(email) IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL
-     ORDER BY id IN (SELECT contact_id FROM email_messages WHERE header_id = ?2) DESC, created_at, id LIMIT 1`,
+    `SELECT id, instr(?3, ' ' || replace(folded(trim(first_name)), '-', ' ') || ' ') AS named FROM contacts
+     WHERE lower(email) IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL
+     ORDER BY id IN (SELECT contact_id FROM email_messages WHERE header_id = ?2) DESC,
+       coalesce(named, 0) = 0, named, created_at, id LIMIT 1`,
     spellingsOf(address),
     answered,
+    ` ${foldWords(name)} `,
   );
   if (found || !answered || AUTOMATIC_SENDER.test(address)) return found?.id ?? null;
   const other = db.get<{ id: string }>(
@@ -83,17 +100,20 @@ const MAX_REPLIES = 200;
  * this email shows whose it is.
  */
 export function linkEarlierReplies(tx: Tx, threadId: string, since: string): void {
-  const answers = tx.all<{ id: string; from_address: string; answered: string }>(
-    `SELECT id, from_address, answered FROM (
-       SELECT id, from_address, coalesce(in_reply_to, reference_ids) AS answered, contact_id, direction, deleted_at
+  const answers = tx.all<Record<"id" | "from_address" | "from_name" | "answered", string>>(
+    `SELECT id, from_address, from_name, answered FROM (
+       SELECT id, from_address, from_name, coalesce(in_reply_to, reference_ids) AS answered, contact_id, direction, deleted_at
        FROM email_messages INDEXED BY email_messages_thread
        WHERE thread_id = ? AND received_at >= ? ORDER BY received_at, id LIMIT ${MAX_REPLIES})
      WHERE contact_id IS NULL AND direction = 'inbound' AND answered <> '' AND deleted_at IS NULL`,
     threadId,
     since,
   );
-  for (const { id, from_address, answered } of answers) {
-    const contact_id = contactWith(tx, from_address, answered.split(" ").at(-1));
+  for (const { id, from_address, from_name, answered } of answers) {
+    const contact_id = contactWith(tx, from_address, {
+      answered: answered.split(" ").at(-1),
+      name: from_name,
+    });
     if (!contact_id) continue;
     tx.run("UPDATE email_messages SET contact_id = ? WHERE id = ?", contact_id, id);
     logOnContact(tx, id);

@@ -69,8 +69,10 @@ export function storeMessage(
 
   const answered = mail.inReplyTo ?? mail.references.at(-1);
   const sender = isInbound ? mail.from : mail.to[0];
+  const [partner] = partners;
   const contact_id =
-    contactWith(tx, sender?.email, answered) ?? contactWith(tx, partners[0]?.email);
+    contactWith(tx, sender?.email, { answered, name: sender?.name }) ??
+    contactWith(tx, partner?.email, { name: partner?.name });
   const thread_id = threadOf(tx, thread);
   const attachments = sortAttachments(mail);
   const id = insert(tx, "email_messages", {

@@ -32,7 +32,7 @@ mailTest(
 );
 
 mailTest(
-  "if a family shares an address, a reply is linked to the contact whose email it answers",
+  "if a family shares an address, emails are linked to the one who was written to, or who writes",
   async () => {
     const { client, connect, receive, fetch, halvery } = await mailAccount();
     const contact = async (first_name: string) => {
@@ -48,25 +48,29 @@ mailTest(
     await receive(
       rawMail({ Subject: "Re: Braces", "In-Reply-To": String(body.message_id) }),
       rawMail({ Subject: "Mine" }),
+      rawMail({ Subject: "Claim", From: '"Long, Lily" <ada@far.test>' }),
+      rawMail({ Subject: "Photos", From: "Lilyana Ada Long <ada@far.test>" }),
     );
     await fetch();
     const filed = (subject: string) =>
       client.account.get("SELECT contact_id AS id FROM email_messages WHERE subject = ?", subject);
-    expect([filed("Re: Braces"), filed("Mine")]).toEqual([{ id: child }, { id: mother }]);
+    expect(["Re: Braces", "Mine", "Claim", "Photos"].map(filed)).toEqual(
+      [child, mother, child, mother].map((id) => ({ id })),
+    );
 
     // While the contact who has the email is deleted, the other one has it.
     const history = async (id: string) =>
       (await client.call<ActivityReply>("GET", `/activity?contact_id=${id}`)).body.activity.filter(
         ({ entity_type }) => entity_type === "email",
       ).length;
-    expect([await history(mother), await history(child)]).toEqual([1, 2]);
+    expect([await history(mother), await history(child)]).toEqual([2, 3]);
     await client.call("DELETE", `/contacts/${mother}`);
     await halvery.service.tick();
-    expect([filed("Mine"), await history(child)]).toEqual([{ id: child }, 3]);
+    expect([filed("Mine"), await history(child)]).toEqual([{ id: child }, 5]);
     await client.call("POST", "/contacts/restore", { ids: [mother] });
     await halvery.service.tick();
     expect([filed("Re: Braces"), filed("Mine")]).toEqual([{ id: child }, { id: mother }]);
-    expect([await history(mother), await history(child)]).toEqual([1, 2]);
+    expect([await history(mother), await history(child)]).toEqual([2, 3]);
   },
 );
 

@@ -673,6 +673,19 @@ test.each<[said: object, stored: object]>([
   expect(account.get("SELECT first_name, last_name, phone FROM contacts")).toMatchObject(stored);
 });
 
+test("if a family shares an email address, an update changes the person whom it names", async () => {
+  const { call, people, link, post } = await shop();
+  const email = "keddy@x.test";
+  for (const first_name of ["Karen", "Jenna"])
+    await call("POST", "/contacts", { first_name, email });
+  const { url } = await link();
+  await post(url, { event: "contact.update", data: { name: "Jenna Keddy", email } });
+  expect(people()).toMatchObject([
+    { first_name: "Karen", last_name: null },
+    { first_name: "Jenna", last_name: "Keddy" },
+  ]);
+});
+
 test("an unanswered question of a form clears no field", async () => {
   const { call, people, link, mapped, post } = await shop();
   await call("POST", "/contacts", { first_name: "Ada", email: "a@x.test", phone: "+14165550111" });

@@ -16,7 +16,13 @@ export function findContact(tx: Tx, fields: Fields): string | undefined {
     textOf(id) ?? textOf(contact_id),
   );
   const address = firstAddress(email);
-  return contact?.id ?? contactWith(tx, address) ?? findByPhone(tx, textOf(phone), fields, address);
+  // Families share addresses.
+  const { first_name: name } = nameIn(fields);
+  return (
+    contact?.id ??
+    contactWith(tx, address, { name }) ??
+    findByPhone(tx, textOf(phone), fields, address)
+  );
 }
 
 export const firstAddress = (email: Fields[string] | undefined): string | undefined =>
