@@ -20,6 +20,9 @@ export const bookingMessages: Messages = {
       return { leftOut: "Left out: the guest isn't expected at this time any more." };
     }
     const { email, phone } = withPresentContact(tx, booking);
-    return { to: (to.includes("@") ? email : typedPhone(tx, phone ?? "")) || to };
+    const present = to.includes("@") ? email : phone && (typedPhone(tx, phone) || to);
+    return present
+      ? { to: present }
+      : { leftOut: "Left out: the guest has no such address or number any more." };
   },
 };

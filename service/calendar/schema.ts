@@ -200,8 +200,10 @@ export const calendarTables: Tables = {
         ["tasks"],
         (ofThese, now) => `SELECT count(DISTINCT b.id) AS n FROM tasks t
           JOIN bookings b ON b.task_id = coalesce(t.recurrence_root, t.id) AND b.deleted_at IS NULL
+          LEFT JOIN contacts c ON c.id = b.contact_id AND b.follows_contact = 1 AND c.deleted_at IS NULL
           WHERE t.${ofThese} AND t.deleted_at IS NULL AND (t.due_at > '${now}' OR t.id = t.recurrence_root)
-            AND b.told <> 'cancelled' AND b.import_key IS NULL`,
+            AND b.told <> 'cancelled' AND b.import_key IS NULL
+            AND iif(c.id IS NULL, concat(b.email, b.phone), concat(c.email, c.phone, c.phone_secondary)) <> ''`,
         [
           "The guest is told that it is cancelled.",
           "# guests are told that their meetings are cancelled.",

@@ -7,6 +7,7 @@ import { emailsIn, normalizeImportEmail } from "../../domain/import/contacts.ts"
 import { withoutExtensions } from "../../domain/import/people.ts";
 import { CONTACT_ROWS } from "../../domain/rows/contacts.ts";
 import { contactName } from "../../domain/rows/sql.ts";
+import { noteRemovedAddress } from "../billing/emails/removed-addresses.ts";
 import { readdressGuest } from "../calendar/corrected-address.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import type { AddressOwner } from "../core/records/addresses.ts";
@@ -122,6 +123,7 @@ export function updateContact(
   const contact = contactById(tx, id);
   renameGuest(tx, id, fullName(before), fullName(contact));
   readdressGuest(tx, before, contact);
+  noteRemovedAddress(tx, { contact_id: id }, before.email, contact.email);
   logContact(tx, contact, "updated");
   if (contact.status_id !== before.status_id) {
     recordChange(tx, {

@@ -88,8 +88,13 @@ export const remindOrExpireJob: JobHandler<DayPayload> = {
 };
 
 /** Whether the last email to the signer was some days ago. */
-function needsReminder(db: Db, { id, email, notified_at }: SignerRow, now: string): boolean {
-  if (!email || !notified_at || Date.parse(now) - Date.parse(notified_at) < DAYS_BETWEEN * DAY_MS)
+function needsReminder(db: Db, signer: SignerRow, now: string): boolean {
+  const { id, notified_at } = signer;
+  if (
+    !presentEmail(db, signer) ||
+    !notified_at ||
+    Date.parse(now) - Date.parse(notified_at) < DAYS_BETWEEN * DAY_MS
+  )
     return false;
   // The signer may have signed after the backup was made.
   if (notified_at < (restoredAt(db) ?? "")) return false;

@@ -289,6 +289,11 @@ test("a reminder goes to the contact's present address, and the former link stop
   expect((await subjects()).at(-1)).toEqual(["ada@home.test", "Reminder: please sign Lease"]);
   expect((await guest(former)).status).toBe(404);
   expect((await guest((await links(id))[0] ?? "")).text).toContain("Lease");
+  // A removed address gets nothing more.
+  await call("PATCH", `/contacts/${contact}`, { email: null });
+  const { body } = await call("POST", `/documents/requests/${id}/remind`, {});
+  expect(body).toMatchObject({ error: "MAIL_NOT_SENT" });
+  expect(await subjects()).toHaveLength(2);
 });
 
 test("a wrong address can be corrected after others have signed, and the former link stops working", async () => {

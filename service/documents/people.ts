@@ -89,8 +89,10 @@ export const withPresentEmail = (account: Account, signer: SignerRow): SignerRow
   changeEmail(account, signer, presentEmail(account, signer));
 
 /** Empty if the signer has no address. */
-export const presentEmail = (db: Db, { contact_id, email }: SignerRow): string =>
-  findContact(db, contact_id)?.email || email;
+export function presentEmail(db: Db, { contact_id, email }: SignerRow): string {
+  const contact = findContact(db, contact_id);
+  return contact ? (contact.email ?? "") : email;
+}
 
 function changeEmail(account: Account, signer: SignerRow, email: string): SignerRow {
   if (email === signer.email) return signer;
@@ -99,7 +101,7 @@ function changeEmail(account: Account, signer: SignerRow, email: string): Signer
   const changed = { email, ...(hadAddress && { link_key: newKey(), viewed_at: null }) };
   account.write((tx) => {
     update(tx, "signing_signers", signer.id, changed);
-    const about = { signer_id: signer.id, who: `${signer.name}, ${email}` };
+    const about = { signer_id: signer.id, who: `${signer.name}, ${email || "no address"}` };
     addEvent(tx, signer.request_id, "readdressed", about);
   });
   return { ...signer, ...changed };

@@ -23,11 +23,13 @@ export function toPresentAddress(
   if (!formerAddress || (about && !isAwaited)) return message;
   const presentOwn = presentAddress(tx, contact_id);
   if (presentOwn === undefined) return "Not sent: the contact was deleted.";
-  if (!presentOwn || sameAddress(presentOwn, formerAddress)) return message;
+  if (sameAddress(presentOwn, formerAddress)) return message;
   const to: EmailAddress[] = JSON.parse(message.to_json);
-  const present = to.map((address) =>
-    sameAddress(address.email, formerAddress) ? { ...address, email: presentOwn } : address,
-  );
+  const present = to.flatMap((address) => {
+    if (!sameAddress(address.email, formerAddress)) return address;
+    return presentOwn ? { ...address, email: presentOwn } : [];
+  });
+  if (present.length === 0) return "Not sent: the contact has no email address any more.";
   update(tx, "email_messages", id, { to_json: JSON.stringify(present), own_address: presentOwn });
   return outgoingById(tx, id) as OutgoingEmail;
 }

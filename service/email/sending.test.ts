@@ -447,10 +447,17 @@ mailTest(
       "/email-messages",
       write({ to, subject: "Visit 7", scheduled_send_at }),
     );
-    const gone = { to: "ben@far.test", subject: "Gone 7", scheduled_send_at };
-    await client.call("POST", "/email-messages", write(gone));
+    const dee = await contact(client, { first_name: "Dee", email: "dee@far.test" });
+    for (const to of ["ben@far.test", "dee@far.test"]) {
+      await client.call(
+        "POST",
+        "/email-messages",
+        write({ to, subject: "Gone 7", scheduled_send_at }),
+      );
+    }
     await client.call("PATCH", `/contacts/${ada}`, { email: "new@far.test" });
     await client.call("DELETE", `/contacts/${ben}`);
+    await client.call("PATCH", `/contacts/${dee}`, { email: null });
     await halvery.passDays(1);
     const recipients = (await mail.arrived("Visit 7")).map((raw) => /^To: (.*)$/m.exec(raw)?.[1]);
     expect(recipients[0]).toMatch(/^new@far.test, eva@far.test/);

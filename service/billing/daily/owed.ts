@@ -5,7 +5,8 @@
 import type { Tx } from "../../core/store/account.ts";
 import type { Messages, Recheck } from "../../core/store/messages.ts";
 import { customerOf } from "../customers.ts";
-import type { BilledTo } from "../rows.ts";
+import { type Billed, findBillingAddresses } from "../emails/billing-addresses.ts";
+import type { DocumentKind } from "../papers.ts";
 
 /** Whether the customer of an invoice `i` owes something. */
 export const IS_OWED = `i.status IN ('issued', 'partially_paid') AND i.balance_minor > 0
@@ -23,8 +24,8 @@ export const reminderKey = (minor: number): string => `reminder ${minor}`;
 
 export const invoiceMessages: Messages = {
   recheck(tx, { id, as = "" }) {
-    const invoice = tx.get<BilledTo & { status: string; balance_minor: number }>(
-      "SELECT contact_id, company_id, status, balance_minor FROM invoices WHERE id = ?",
+    const invoice = tx.get<Billed & { status: string; balance_minor: number }>(
+      "SELECT id, contact_id, company_id, first_invoice_id, status, balance_minor FROM invoices WHERE id = ?",
       id,
     );
     if (!invoice || invoice.status === "void") {
@@ -39,7 +40,7 @@ export const invoiceMessages: Messages = {
         return { leftOut: "Left out: another amount is open by now. The next reminder names it." };
       }
     }
-    return presentRecipient(tx, invoice);
+    return presentRecipient(tx, "invoice", invoice);
   },
   /** Forgets the reminder, so that the next morning sends another one if something is still owed. */
   leftOut(tx, { id, as = "" }) {
@@ -55,22 +56,27 @@ export const invoiceMessages: Messages = {
 /** Checks receipts. */
 export const paymentMessages: Messages = {
   recheck(tx, { id }) {
-    const payment = tx.get<BilledTo & { reversed_at: string | null }>(
-      `SELECT p.reversed_at, iif(i.id IS NULL, q.contact_id, i.contact_id) AS contact_id,
+    const payment = tx.get<Billed & { document: DocumentKind; reversed_at: string | null }>(
+      `SELECT p.reversed_at, coalesce(i.id, q.id) AS id, i.first_invoice_id,
+         iif(i.id IS NULL, 'quote', 'invoice') AS document,
+         iif(i.id IS NULL, q.contact_id, i.contact_id) AS contact_id,
          iif(i.id IS NULL, q.company_id, i.company_id) AS company_id
        FROM invoice_payments p
-       LEFT JOIN invoices i ON i.id = p.invoice_id LEFT JOIN quotes q ON q.id = p.quote_id WHERE p.id = ?`,
+       LEFT JOIN invoices i ON i.id = p.invoice_id AND (i.number IS NOT NULL OR p.quote_id IS NULL)
+       LEFT JOIN quotes q ON q.id = p.quote_id WHERE p.id = ?`,
       id,
     );
     if (!payment || payment.reversed_at) return { leftOut: "Left out: this payment was reversed." };
-    return presentRecipient(tx, payment);
+    return presentRecipient(tx, payment.document, payment);
   },
 };
 
-/** The address may have been corrected since. */
-function presentRecipient(tx: Tx, billed: BilledTo): Recheck {
-  const customer = customerOf(tx, billed);
-  if (customer?.email) return { to: customer.email };
-  const isGone = !customer && (billed.contact_id || billed.company_id);
-  return isGone ? { leftOut: "Left out: the customer was deleted." } : {};
+/** The address may have been corrected or removed since. */
+function presentRecipient(tx: Tx, document: DocumentKind, billed: Billed): Recheck {
+  const [first] = findBillingAddresses(tx, document, billed) ?? [];
+  if (first) return { to: first.email };
+  const isGone = !customerOf(tx, billed);
+  return {
+    leftOut: `Left out: the customer ${isGone ? "was deleted" : "has no email address any more"}.`,
+  };
 }

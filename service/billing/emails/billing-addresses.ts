@@ -3,14 +3,23 @@ import type { EmailAddress } from "../../../domain/api/email.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
 import { refuse } from "../../core/refusal.ts";
 import type { Db } from "../../core/store/sqlite.ts";
+import { sameAddress } from "../../email/partner.ts";
 import { customerOf } from "../customers.ts";
 import type { DocumentKind } from "../papers.ts";
-import type { DocumentFields, StoredInvoice } from "../rows.ts";
+import type { BilledTo, DocumentFields } from "../rows.ts";
 
-type Billed = DocumentFields & Partial<Pick<StoredInvoice, "first_invoice_id">>;
+/** What says to whom a document goes. */
+export interface Billed extends BilledTo {
+  id: string;
+  first_invoice_id?: string | null;
+}
 
 /** Refuses if there is no address. */
-export function billingAddresses(db: Db, document: DocumentKind, billed: Billed): EmailAddress[] {
+export function billingAddresses(
+  db: Db,
+  document: DocumentKind,
+  billed: Billed & Pick<DocumentFields, "customer">,
+): EmailAddress[] {
   const found = findBillingAddresses(db, document, billed);
   if (found) return found;
   const { name } = billed.customer;
@@ -25,7 +34,8 @@ export function billingAddresses(db: Db, document: DocumentKind, billed: Billed)
 
 /**
  * Companies often have no email address. Their reminders and receipts go to the address to which the user has first
- * sent the document, and repeated invoices to that of the first one.
+ * sent the document, and repeated invoices to that of the first one. An address that came from the customer's page, or
+ * was removed there since, gets nothing any more.
  */
 export function findBillingAddresses(
   db: Db,
@@ -37,15 +47,32 @@ export function findBillingAddresses(
   // Deleted customers get no more emails.
   const first =
     customer &&
-    db.get<{ to_json: string }>(
-      `SELECT m.to_json FROM document_mails d JOIN email_messages m ON m.id = d.message_id
+    db.get<{ typed: string }>(
+      `SELECT json_group_array(json(r.value)) AS typed
+     FROM document_mails d JOIN email_messages m ON m.id = d.message_id, json_each(m.to_json) r
      WHERE d.${document === "quote" ? "quote" : "invoice"}_id IN (?, ?)
        AND d.kind = 'document' AND d.state = 'sent' AND d.deleted_at IS NULL
-     ORDER BY d.created_at LIMIT 1`,
+       -- Typed addresses have no name (\`withCustomerName\`).
+       AND r.value ->> 'name' IS NULL
+       AND NOT EXISTS (
+         SELECT 1 FROM removed_addresses x LEFT JOIN contacts c ON c.id = x.contact_id
+         WHERE (x.contact_id IN (?, m.contact_id) OR x.company_id = ?) AND coalesce(c.email, '') = ''
+           AND lower(x.email) = lower(r.value ->> 'email') AND x.created_at >= d.created_at)
+     GROUP BY d.id ORDER BY d.created_at LIMIT 1`,
       billed.id,
       billed.first_invoice_id ?? null,
+      billed.contact_id,
+      billed.company_id,
     );
-  return first && (JSON.parse(first.to_json) as EmailAddress[]);
+  return first && (JSON.parse(first.typed) as EmailAddress[]);
+}
+
+/** Adds the customer's name to their own address, which tells it from those that the user has typed. */
+export function withCustomerName(db: Db, billed: BilledTo, typed: EmailAddress[]): EmailAddress[] {
+  const { email = "", name } = customerOf(db, billed) ?? {};
+  return typed.map((address) =>
+    email && sameAddress(address.email, email) ? { email: address.email, name } : address,
+  );
 }
 
 const MAX_SUGGESTED = 5;

@@ -25,6 +25,21 @@ export const mailMigrations: Migration[] = [
       CREATE INDEX quotes_link ON quotes (link_key) WHERE link_key IS NOT NULL;
     `,
   },
+  {
+    name: "billing-mails:removed-addresses",
+    writtenAt: "2027-01-02T05:55",
+    // The emails of contacts who have lost their address show which one it was.
+    run: `
+      ${recordTable("removed_addresses", "contact_id TEXT, company_id TEXT, email TEXT NOT NULL")}
+      CREATE INDEX removed_addresses_contact ON removed_addresses (contact_id);
+      CREATE INDEX removed_addresses_company ON removed_addresses (company_id);
+      CREATE INDEX removed_addresses_deleted ON removed_addresses (deleted_at) WHERE deleted_at IS NOT NULL;
+      INSERT INTO removed_addresses (id, user_id, contact_id, email, created_at, updated_at)
+        SELECT 'removed ' || m.id, m.user_id, c.id, m.own_address, max(m.created_at), max(m.created_at)
+        FROM contacts c CROSS JOIN email_messages m ON m.contact_id = c.id
+        WHERE coalesce(c.email, '') = '' AND m.own_address <> '' GROUP BY c.id, lower(m.own_address);
+    `,
+  },
 ];
 
 export const mailTables: Tables = {
@@ -39,5 +54,12 @@ export const mailTables: Tables = {
       quote_id: outlives("quotes"),
       credit_note_id: outlives("credit_notes"),
     },
+  },
+  removed_addresses: {
+    clients: "hidden",
+    reset: "emptied",
+    backup: "none",
+    purged: true,
+    links: { contact_id: goesWith("contacts"), company_id: goesWith("companies") },
   },
 };

@@ -17,7 +17,7 @@ import { keepFile } from "../../email/kept-files.ts";
 import { waitUntilSent } from "../../email/sending.ts";
 import { linkForEmail } from "../links.ts";
 import { billedDocument, type DocumentKind, documentPdf, paperOf } from "../papers.ts";
-import { billingAddresses } from "./billing-addresses.ts";
+import { billingAddresses, withCustomerName } from "./billing-addresses.ts";
 import { emailBody } from "./email-body.ts";
 import {
   cancelAutomaticEmails,
@@ -124,7 +124,9 @@ export async function prepareEmail(
     problem,
     write(tx) {
       const billed = billedDocument(tx, document, id);
-      const recipients = to ?? billingAddresses(tx, document, billed);
+      const recipients = to
+        ? withCustomerName(tx, billed, to)
+        : billingAddresses(tx, document, billed);
       const { contact_id } = billed;
       const email = { to: recipients, subject, body, files, from, contact_id, about };
       assertFewHosted(service, tx, from ?? {}, {

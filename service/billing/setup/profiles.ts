@@ -6,6 +6,7 @@ import { refuse } from "../../core/refusal.ts";
 import { insert, type Tx, update } from "../../core/store/account.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { recalculateDrafts } from "../drafts.ts";
+import { noteRemovedAddress } from "../emails/removed-addresses.ts";
 import type { BilledTo } from "../rows.ts";
 import { accountCurrency, storedSettings } from "../settings.ts";
 
@@ -106,5 +107,7 @@ export function updateProfile(
   const is_tax_exempt = Number(tax_exempt ?? before.tax_exempt);
   update(tx, "billing_profiles", id, { ...Object.fromEntries(changes), is_tax_exempt });
   recalculateDrafts(tx, before);
-  return profileById(tx, id);
+  const after = profileById(tx, id);
+  noteRemovedAddress(tx, before, before.billing_email, after.billing_email);
+  return after;
 }

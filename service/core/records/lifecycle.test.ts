@@ -60,6 +60,7 @@ async function contactWithAll(client: Client): Promise<string> {
     const booking_id = insert(tx, "bookings", { task_id: task?.id ?? "", ...guest });
     insert(tx, "booking_messages", { booking_id, topic: "news", start_at: "" });
     insert(tx, "scheduled_calls", { contact_id: id, scheduled_at: "" });
+    insert(tx, "removed_addresses", { contact_id: id, email: "ana@old.test" });
   });
   return id;
 }

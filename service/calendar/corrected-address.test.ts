@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import { mailServer, shop } from "./testing.ts";
+
+test("an address that was removed from the contact gets nothing more, and a new one hears of all that comes", async () => {
+  const mails = await mailServer();
+  const { maya, type, book, meetings, service } = await shop(
+    { reminder_sms_hours: [24] },
+    { HALVERY_SMTP_URL: mails.url },
+  );
+  /** Returns recipients and subjects of new emails, after the minutes in which the owner may correct a change. */
+  const news = async () => {
+    const read = mails.all().length;
+    for (let minute = 0; minute < 4; minute++) {
+      await service.service.tick();
+      service.setTime(60_000);
+    }
+    const pick = (name: string, mail: string) => new RegExp(`^${name}: (.*)$`, "m").exec(mail)?.[1];
+    return mails
+      .all()
+      .slice(read)
+      .map((mail) => `${pick("To", mail)} ${pick("Subject", mail)?.replace(" with Maya's", "")}`);
+  };
+  const days = ["04", "05", "08", "09"].map((day) => `2027-03-${day}T15:00:00.000Z`);
+  const [first = "", second, third, fourth = ""] = days;
+  await book(first);
+  expect(await news()).toEqual(["ruth@castellan.test Confirmed: Site visit"]);
+  const [{ id } = { id: "" }] = maya.account.all<{ id: string }>("SELECT id FROM contacts");
+  await book(second ?? "");
+  // The owner books the last two.
+  for (const start_at of [third, fourth]) {
+    const booked = await maya.call("POST", `/meeting-types/${type.id}/book`, {
+      contact_id: id,
+      start_at,
+    });
+    expect(booked.status).toBe(201);
+  }
+  expect(await news()).toHaveLength(3);
+  const save = (fields: object) => maya.call("PATCH", `/contacts/${id}`, fields);
+  await save({ email: null, phone: null });
+  await maya.call("DELETE", `/tasks/${meetings()[0]?.id}`);
+  await maya.call("PATCH", `/tasks/${meetings().at(-1)?.id}`, {
+    due_at: "2027-03-10T15:00:00.000Z",
+  });
+  expect(await news()).toEqual([]);
+  service.setTime("2027-03-04T15:00:10.000Z");
+  expect(await news()).toEqual([]);
+
+  await save({ email: "ruth@new.test" });
+  expect(await news()).toEqual([
+    "ruth@new.test Confirmed: Site visit",
+    "ruth@new.test Confirmed: Site visit",
+  ]);
+  service.setTime("2027-03-07T15:00:10.000Z");
+  expect(await news()).toEqual(["ruth@new.test Reminder: Site visit"]);
+});
