@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeNameCase, splitLastNameFirst } from "./names.ts";
+import { hasOwnFirstName, normalizeNameCase, splitFullName, splitLastNameFirst } from "./names.ts";
 
 test.each([
   ["AAA VAN BBB", "Aaa van Bbb"],
@@ -29,4 +29,26 @@ test.each([
   ["SARL Bati Plus", "SARL", "Bati Plus"],
 ])("%s with the last name first is %s %s", (name, first_name, last_name) => {
   expect(splitLastNameFirst(name)).toEqual({ first_name, last_name });
+});
+
+test.each([
+  ["Amy & Kevin Burke", "Amy & Kevin", "Burke"],
+  ["Marie et Paul de la Tour", "Marie et Paul", "de la Tour"],
+  ["Burke, Amy and Kevin", "Amy and Kevin", "Burke"],
+  ["Burke & Sons", "Burke", "& Sons"],
+  ["Amy", "Amy", null],
+])("%s is split into %s and %s", (name, first_name, last_name) => {
+  expect(splitFullName(name)).toEqual({ first_name, last_name });
+});
+
+test.each([
+  ["grace.cote", false],
+  ["Grace_Cote", false],
+  ["mike77", false],
+  ["(416) 555-0111", false],
+  ["anne-marie", true],
+  ["A.J.", true],
+])("somebody is greeted as %s: %s", (first_name, isOwn) => {
+  const person = { first_name, email: `${first_name.toLowerCase().replace(/\.$/, "")}@x.example` };
+  expect(hasOwnFirstName(person)).toBe(isOwn);
 });

@@ -11,12 +11,19 @@ interface SplitName {
   last_name: string | null;
 }
 
-/** "Lovelace, Ada" and "Ada Lovelace" are the same name. "Ada Lovelace, MD" and "Acme, Inc." keep their order. */
+/** A couple, as in "Amy & Kevin Burke". Without a further name, "Burke & Sons" is more likely. */
+const TWO_FIRST_NAMES = /^[^ ]+ (?:&|and|et|und) [^ ]+(?= )/i;
+
+/**
+ * "Lovelace, Ada" and "Ada Lovelace" are the same name. "Ada Lovelace, MD" and "Acme, Inc." keep their order. "Amy & Kevin"
+ * is the first name of "Amy & Kevin Burke".
+ */
 export function splitFullName(name: string): SplitName {
   const text = name.trim().replace(/\s+/g, " ");
   const [, last, first = ""] = /^([^,]+), ?([^ ].*)$/.exec(text) ?? [];
   if (last && !SUFFIX.test(first)) return { first_name: first.trim(), last_name: last.trim() };
-  const blank = text.indexOf(" ");
+  const couple = TWO_FIRST_NAMES.exec(text)?.[0];
+  const blank = couple?.length ?? text.indexOf(" ");
   return blank < 0
     ? { first_name: text || null, last_name: null }
     : { first_name: text.slice(0, blank), last_name: text.slice(blank + 1) };
@@ -67,4 +74,20 @@ function capitalizeNamePart(word: string): string {
 
 function capitalizeFirst(word: string): string {
   return word.slice(0, 1).toUpperCase() + word.slice(1).toLowerCase();
+}
+
+interface NamedPerson {
+  first_name?: string | null;
+  last_name?: string | null;
+  email?: string | null;
+}
+
+/**
+ * Returns false for contacts without a name, who are called by their number or by the first part of their address. Such a
+ * part may also be a name, as in anne-marie@…, but not with dots, underscores or digits.
+ */
+export function hasOwnFirstName({ first_name, last_name, email }: NamedPerson): boolean {
+  const name = first_name ?? "";
+  if (last_name || !/[._\d]/.test(name)) return true;
+  return /\p{L}/u.test(name) && !email?.toLowerCase().startsWith(`${name.toLowerCase()}@`);
 }

@@ -4,6 +4,7 @@ import {
   fillTemplateVariables,
   parseFieldValues,
   protectBraces,
+  type TemplateOptions,
   unprotectBraces,
 } from "./placeholders.ts";
 
@@ -40,6 +41,19 @@ test.each([
       more: { "user.phone": "555 0100", "shop.name": "Oak Ltd." },
     }),
   ).toBe(filled);
+});
+
+test("a stored day is written in words, except in links, and nobody is greeted by their address", () => {
+  const contact = {
+    first_name: "grace.cote",
+    email: "grace.cote@x.example",
+    custom_fields: { wedding: "2027-03-20", code: "2027-03-99" },
+  };
+  const text = "Hi {{first_name}}, your photos of {{cf.wedding}} ({{cf.code}})";
+  const fill = (options: TemplateOptions) => fillTemplateVariables(text, contact, options);
+  expect(fill({})).toBe("Hi, your photos of Saturday, March 20, 2027 (2027-03-99)");
+  expect(fill({ country: "IE" })).toContain("Saturday, 20 March 2027");
+  expect(fill({ isData: true })).toBe("Hi grace.cote, your photos of 2027-03-20 (2027-03-99)");
 });
 
 test("braces in a name aren't filled in, and a name of spaces isn't missing", () => {

@@ -3,7 +3,9 @@
  * missing values. Values are never searched for placeholders, so a name that contains braces stays as it is.
  */
 import { closeGaps, GAP } from "./missing-values.ts";
+import { hasOwnFirstName } from "./names.ts";
 import { smsPhoneOf } from "./phone.ts";
+import { writesDayFirst } from "./typed.ts";
 
 /** The contact whose values are filled in. Missing values become empty. */
 export interface TemplateContact {
@@ -23,11 +25,13 @@ export interface TemplateOptions {
   my_name?: string | null;
   /** The account's own currency, which all deals use. */
   currency?: string;
+  /** The account's country, which decides how days are written. */
+  country?: string;
   /** Values for more names, such as "user.phone". */
   more?: Readonly<Record<string, string | null | undefined>>;
   /** Encodes each value for the surrounding text, such as HTML. */
   encode?: (value: string) => string;
-  /** For addresses and data, in which each blank and comma has a meaning. */
+  /** For addresses and data, in which each blank and comma has a meaning. Values are filled in as they are stored. */
   isData?: boolean;
   /** Is shared by all texts of one message. */
   limit?: ReturnType<typeof newFillLimit>;
@@ -71,7 +75,8 @@ export const PLACEHOLDER = /\{\{\s*([\w.]+)\s*(?:\|([^{}]*))?\}\}/g;
 const PATH_PLACEHOLDER = /\{\{([^{}|]+)(?:\|([^{}]*))?\}\}/g;
 
 const VARIABLES: Record<string, (contact: TemplateContact, options: TemplateOptions) => unknown> = {
-  first_name: (contact) => contact.first_name,
+  first_name: (contact, { isData }) =>
+    isData || hasOwnFirstName(contact) ? contact.first_name : "",
   last_name: (contact) => contact.last_name,
   full_name: ({ first_name, last_name }) =>
     [first_name, last_name].filter(Boolean).join(" ").trim(),
@@ -197,8 +202,10 @@ export function parseFieldValues(json: string | null | undefined): Record<string
 /** Campaigns write "contact.first_name" for "first_name". */
 function fieldOf(given: string, contact: TemplateContact, options: TemplateOptions): string {
   const name = given.replace(/^contact\./i, "");
-  if (name.startsWith("cf."))
-    return textOf(ownProperty(contact.custom_fields ?? {}, name.slice(3)));
+  if (name.startsWith("cf.")) {
+    const value = textOf(ownProperty(contact.custom_fields ?? {}, name.slice(3)));
+    return options.isData ? value : dayInWords(value, options.country);
+  }
   const more = ownProperty(options.more ?? {}, name.toLowerCase());
   return textOf(more ?? ownProperty(VARIABLES, name.toLowerCase())?.(contact, options));
 }
@@ -219,6 +226,13 @@ const ownProperty = <Value>(values: Record<string, Value>, name: string): Value 
   Object.hasOwn(values, name) ? values[name] : undefined;
 
 const textOf = (value: unknown) => String(value ?? "");
+
+/** Writes "Saturday, March 20, 2027" for 2027-03-20. Returns other values unchanged. */
+function dayInWords(value: string, country = "US"): string {
+  if (!/^\d{4}-\d\d-\d\d$/.test(value) || Number.isNaN(Date.parse(value))) return value;
+  const english = writesDayFirst(country) ? "en-GB" : "en-US";
+  return new Date(value).toLocaleDateString(english, { dateStyle: "full", timeZone: "UTC" });
+}
 
 export const priceOf = (cents: number, currency = "USD"): string =>
   new Intl.NumberFormat("en-US", {

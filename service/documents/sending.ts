@@ -14,6 +14,7 @@ import { readFile, saveFile } from "../core/files/store.ts";
 import { line, prose, text } from "../core/http/read.ts";
 import { refuse } from "../core/refusal.ts";
 import type { Service } from "../core/service.ts";
+import { accountCountry } from "../core/settings/country.ts";
 import { accountDay, accountZone } from "../core/settings/zone.ts";
 import { type Account, insert } from "../core/store/account.ts";
 import { replyTo, runOnce } from "../core/store/once.ts";
@@ -158,7 +159,11 @@ function fillPlaceholders(db: Db, answers: Answers, first: Signer | undefined): 
   const contact = first?.contact_id
     ? templateContactOf(loadContact(db, first.contact_id))
     : { ...splitFullName(first?.name ?? ""), email: first?.email };
-  const options = { my_name: userName(db), currency: accountCurrency(db) };
+  const options = {
+    my_name: userName(db),
+    currency: accountCurrency(db),
+    country: accountCountry(db),
+  };
   return Object.fromEntries(
     Object.entries(answers).map(([id, answer]) => [
       id,

@@ -8,6 +8,7 @@ import { accountCurrency } from "../billing/settings.ts";
 import { loadContact } from "../contacts/contacts.ts";
 import { claim } from "../core/jobs/claims.ts";
 import { type Job, type JobHandler, schedule } from "../core/jobs/jobs.ts";
+import { accountCountry } from "../core/settings/country.ts";
 import { type Account, insert, type Tx, update } from "../core/store/account.ts";
 import { mapWithPauses } from "../core/store/chunks.ts";
 import { runOnce } from "../core/store/once.ts";
@@ -176,7 +177,11 @@ function fillText(
 ): BulkText {
   const contact = templateContactOf(loadContact(db, contactId));
   const profile = db.get<{ display_name: string | null }>("SELECT display_name FROM users");
-  const options = { my_name: profile?.display_name, currency: accountCurrency(db) };
+  const options = {
+    my_name: profile?.display_name,
+    currency: accountCurrency(db),
+    country: accountCountry(db),
+  };
   const encode = (value: string) => escapeHtml(value).replace(/\r?\n/g, "<br>");
   return {
     subject: fillTemplateVariables(subject, contact, options).replace(/\s+/g, " ").trim(),

@@ -3,6 +3,7 @@ import type { SmsMessage } from "../../domain/api/texts.ts";
 import { fillTemplateVariables, templateContactOf } from "../../domain/placeholders.ts";
 import { accountCurrency } from "../billing/settings.ts";
 import { loadContact } from "../contacts/contacts.ts";
+import { accountCountry } from "../core/settings/country.ts";
 import type { Db } from "../core/store/sqlite.ts";
 
 interface Profile {
@@ -24,7 +25,11 @@ export function fillText(db: Db, { id, body, contact_id }: SmsMessage): string {
 
 export function fillTemplate(db: Db, template: string, contactId: string): string {
   const contact = templateContactOf(loadContact(db, contactId));
-  const options = { my_name: profileOf(db).display_name, currency: accountCurrency(db) };
+  const options = {
+    my_name: profileOf(db).display_name,
+    currency: accountCurrency(db),
+    country: accountCountry(db),
+  };
   const text = fillTemplateVariables(template, contact, options);
   return withOptOutWords(db, text, `c:${contactId}`);
 }

@@ -1,9 +1,8 @@
 import type { ReactNode } from "react";
 import { renderMessageTemplate, templateContactOf } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
+import { ownTemplateOptions } from "../../records/messages/merge-fields.ts";
 import { RecipientCard } from "../../records/messages/recipient-card.tsx";
-import { useAppStore } from "../../stores/app.ts";
-import { homeCurrencyCode } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { EmailText } from "./template-step.tsx";
 
@@ -13,15 +12,10 @@ interface PreviewProps {
 }
 
 export function Preview({ firstId, text }: PreviewProps) {
-  const my_name = useAppStore((state) => state.displayName);
   const load = useLoad(async () => (firstId ? apiClient.contacts.get(firstId) : null), [firstId]);
   const first = load.state === "loaded" ? load.value : null;
   const email =
-    first &&
-    renderMessageTemplate(text, templateContactOf(first), {
-      my_name,
-      currency: homeCurrencyCode(),
-    });
+    first && renderMessageTemplate(text, templateContactOf(first), ownTemplateOptions());
   return (
     <>
       <h3 className="mb-2 text-lead">Preview · rendered against the first recipient</h3>

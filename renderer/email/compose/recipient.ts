@@ -9,8 +9,7 @@ import {
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import type { Recipient } from "../../records/messages/filled-template.tsx";
-import { useAppStore } from "../../stores/app.ts";
-import { homeCurrencyCode } from "../../ui/money.ts";
+import { ownTemplateOptions } from "../../records/messages/merge-fields.ts";
 
 export type KnownContact = Pick<Contact, "id"> & Partial<Contact>;
 
@@ -24,16 +23,11 @@ export async function findRecipient(
 ): Promise<EmailRecipient> {
   const contact = (chosen && (await reloadContact(chosen))) ?? (await contactAt(to));
   const values = contact ? templateContactOf(contact) : {};
-  const my_name = useAppStore.getState().displayName;
   return {
     id: contact?.id ?? null,
     name: contactFullName(contact ?? {}),
     fill: (text) =>
-      renderMessageTemplate(text, values, {
-        my_name,
-        currency: homeCurrencyCode(),
-        encode: protectBraces,
-      }),
+      renderMessageTemplate(text, values, { ...ownTemplateOptions(), encode: protectBraces }),
   };
 }
 

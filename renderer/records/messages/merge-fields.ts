@@ -2,10 +2,14 @@
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import {
   type TemplateContact,
+  type TemplateOptions,
   templateContactOf,
   templateVariables,
 } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
+import { useAppStore } from "../../stores/app.ts";
+import { homeCountry } from "../../ui/country.ts";
+import { homeCurrencyCode } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 export interface MergeField {
@@ -36,6 +40,13 @@ export async function mergeValuesOf(
   const values = templateContactOf(contact);
   return { ...values, phone: values.phone ?? known.phone };
 }
+
+/** The user's name, and how their account writes prices and days. */
+export const ownTemplateOptions = (): TemplateOptions => ({
+  my_name: useAppStore.getState().displayName,
+  currency: homeCurrencyCode(),
+  country: homeCountry(),
+});
 
 /** Appends a token, with a space before it if needed. */
 export const appendToken = (text: string, token: string): string =>

@@ -1,9 +1,8 @@
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { fillTemplateVariables, templateContactOf } from "../../../domain/placeholders.ts";
 import { apiClient } from "../../api/client.ts";
+import { ownTemplateOptions } from "../../records/messages/merge-fields.ts";
 import { RecipientCard } from "../../records/messages/recipient-card.tsx";
-import { useAppStore } from "../../stores/app.ts";
-import { homeCurrencyCode } from "../../ui/money.ts";
 import { formatPhone } from "../../ui/phone.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
@@ -17,7 +16,6 @@ interface PreviewProps {
 const MAX_PREVIEWS = 3;
 
 export function Preview({ ids, message, name }: PreviewProps) {
-  const my_name = useAppStore((state) => state.displayName);
   const first = ids.slice(0, MAX_PREVIEWS);
   const load = useLoad(
     () => Promise.all(first.map((id) => apiClient.contacts.get(id))),
@@ -36,10 +34,7 @@ export function Preview({ ids, message, name }: PreviewProps) {
           <li key={contact.id}>
             <RecipientCard contact={contact} address={formatPhone(smsPhoneOf(contact)) || "—"}>
               <p className="wrap-anywhere whitespace-pre-wrap">
-                {fillTemplateVariables(message, templateContactOf(contact), {
-                  my_name,
-                  currency: homeCurrencyCode(),
-                })}
+                {fillTemplateVariables(message, templateContactOf(contact), ownTemplateOptions())}
               </p>
             </RecipientCard>
           </li>

@@ -8,9 +8,8 @@ import {
 import { apiClient } from "../../api/client.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { type Filled, fillIn, refill, textsOf } from "../../records/messages/filled-template.tsx";
-import { useAppStore } from "../../stores/app.ts";
+import { ownTemplateOptions } from "../../records/messages/merge-fields.ts";
 import { readDraft, writeDraft } from "../../stores/drafts.ts";
-import { homeCurrencyCode } from "../../ui/money.ts";
 import { useLoad } from "../../ui/use-load.ts";
 
 const DRAFT = "new text";
@@ -46,10 +45,7 @@ export function useNewText(initialContactId?: string) {
   }
 
   const values = recipient ? templateContactOf(recipient) : {};
-  const options = {
-    my_name: useAppStore.getState().displayName,
-    currency: homeCurrencyCode(),
-  };
+  const options = ownTemplateOptions();
   const templateRecipient = {
     id: recipient?.id ?? null,
     name: contactFullName(recipient ?? {}),

@@ -6,14 +6,12 @@ import { fillIfSafe, fillTemplateVariables } from "../../../domain/placeholders.
 import { apiClient } from "../../api/client.ts";
 import { SetupNotice } from "../../dashboard/index.ts";
 import { FromNumberPicker, senderNumber } from "../../records/messages/from-number.tsx";
-import { mergeValuesOf } from "../../records/messages/merge-fields.ts";
+import { mergeValuesOf, ownTemplateOptions } from "../../records/messages/merge-fields.ts";
 import { usePhoneNumbers } from "../../records/messages/sms-status.ts";
 import { TextLength } from "../../records/messages/text-length.tsx";
-import { useAppStore } from "../../stores/app.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { FIELD_CLASS } from "../../ui/input.tsx";
-import { homeCurrencyCode } from "../../ui/money.ts";
 import { readPhone } from "../../ui/phone.ts";
 import { typeOver } from "../../ui/type-over.ts";
 import { AddPictureButton, PictureStrip, usePictureDrop } from "../pictures/strip.tsx";
@@ -83,10 +81,7 @@ function WriteBox(props: WriteBoxProps) {
 
   async function fillFields(text: string, fill = fillTemplateVariables) {
     const values = await mergeValuesOf(contactId, { first_name, last_name, phone });
-    return fill(text, values, {
-      my_name: useAppStore.getState().displayName,
-      currency: homeCurrencyCode(),
-    });
+    return fill(text, values, ownTemplateOptions());
   }
   async function send() {
     setToBeSent(Boolean(canSend) && !isReady);

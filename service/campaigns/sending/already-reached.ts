@@ -141,12 +141,15 @@ function saveIfNextMessage(
   if (tx.get("SELECT 1 FROM campaign_messages WHERE outside_id = ?", outside_id)) return false;
   const contact = contactToFill(tx, recipient.contact_id);
   const values = senderValues(tx);
+  // Older versions also wrote days and first names as they are stored.
+  const forms = [values, { ...values, isData: true }];
   const sent = withoutPunctuation(words);
-  const isSame = (written = "") => {
-    const filled = withoutPunctuation(fillTemplateVariables(written, contact, values));
-    if (filled === "") return false;
-    return channel === "sms" ? sent.includes(filled) : sent === filled;
-  };
+  const isSame = (written = "") =>
+    forms.some((options) => {
+      const filled = withoutPunctuation(fillTemplateVariables(written, contact, options));
+      if (filled === "") return false;
+      return channel === "sms" ? sent.includes(filled) : sent === filled;
+    });
   // It isn't known which version they got, so all are compared.
   const message = [...everyMessage(campaign)].find(
     (candidate) =>

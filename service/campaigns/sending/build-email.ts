@@ -14,6 +14,7 @@ import { loadContact } from "../../contacts/contacts.ts";
 import { publicAddress } from "../../core/http/public-address.ts";
 import type { ResendMail } from "../../core/providers/resend.ts";
 import type { Service } from "../../core/service.ts";
+import { accountCountry } from "../../core/settings/country.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { htmlToText } from "../../email/html.ts";
 import { presentAddress } from "../forms/forms.ts";
@@ -141,6 +142,7 @@ export function senderValues(db: Db, more: TemplateOptions["more"] = {}): Templa
   return {
     my_name: name,
     currency: accountCurrency(db),
+    country: accountCountry(db),
     more: {
       "user.name": name,
       "user.phone": business.phone,
