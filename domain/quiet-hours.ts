@@ -11,6 +11,12 @@ import { timeZonesOf } from "./zones.ts";
 const MORNING = 8;
 const EVENING = 21;
 
+export const DAYTIME: SendWindow = {
+  days: [0, 1, 2, 3, 4, 5, 6],
+  start_hour: MORNING,
+  end_hour: EVENING,
+};
+
 const AREA_CODES: Readonly<Record<string, string>> = {
   "America/New_York": `
     201 202 203 207 212 215 216 219 220 223 226 227 229 231 234 239 240 248 249 252 260 263 267 269 270 272 276 283 289
@@ -87,6 +93,23 @@ export function openDaytimeFor(
     commonTime(phone, from, ownZone, hours && { ...hours, start_hour: 0, end_hour: 24 }, there) ??
     daytimeFor(phone, from, ownZone)
   );
+}
+
+/**
+ * Like `openDaytimeFor`, but if the number may be in the sender's own time zone, only the sender's hours count. Otherwise a
+ * shop in Moscow would wait until it is day in all of Russia.
+ */
+export function openTimeForBoth(
+  phone: string,
+  from: string,
+  ownZone: string,
+  hours: SendWindow,
+): number {
+  const now = Temporal.Instant.from(from);
+  const clockIn = (zone: string) => now.toZonedDateTimeISO(zone).offset;
+  const mayBeNear = zonesOfPhone(phone, ownZone).some((zone) => clockIn(zone) === clockIn(ownZone));
+  if (mayBeNear) return nextOpenTime(hours, now.epochMilliseconds, ownZone);
+  return Date.parse(openDaytimeFor(phone, from, ownZone, hours));
 }
 
 /** A longer search finds nothing new, because each week is like the last one. */

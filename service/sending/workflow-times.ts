@@ -1,8 +1,8 @@
 /** Decides when workflows may send and call. They have certain hours, and a limit for each day. Further messages wait. */
 import { z } from "zod";
 import { hasOpenHours, nextOpenTime, nextTime, type SendWindow } from "../../domain/due-times.ts";
-import { DAY_MS } from "../../domain/durations.ts";
-import { openDaytimeFor } from "../../domain/quiet-hours.ts";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
+import { DAYTIME, openDaytimeFor, openTimeForBoth } from "../../domain/quiet-hours.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { type Job, schedule } from "../core/jobs/jobs.ts";
 import { readSetting } from "../core/settings/stored.ts";
@@ -30,9 +30,12 @@ export const WORKFLOW_WINDOW = { key: "workflow_window", schema: sendWindow };
 export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
 export const DEFAULT_CAPS = { email: 400, sms: 200 };
 
-interface TimeRequest extends Pick<About, "until" | "isForDay"> {
+interface Message extends Pick<About, "until" | "isForDay" | "needsDaytime"> {
   channel: MessageChannel;
   to: string;
+}
+
+interface TimeRequest extends Message {
   wanted: string;
   isForStranger?: boolean;
 }
@@ -41,17 +44,14 @@ interface TimeRequest extends Pick<About, "until" | "isForDay"> {
  * Returns the first allowed time on a day whose limit isn't reached, and counts the message for that day. So call it once for
  * each message. A text that has to wait for another day is sent in the morning, not at midnight.
  */
-export function reserveTime(
-  tx: Tx,
-  { channel, to, wanted, until, isForDay, isForStranger }: TimeRequest,
-): string {
+export function reserveTime(tx: Tx, { wanted, isForStranger, ...message }: TimeRequest): string {
+  const { channel, until, isForDay } = message;
   const zone = accountZone(tx);
-  const hours = windowOf(tx);
   const most = dailyLimit(tx, channel);
   // The limit is 0, so nothing may be sent. When the user raises it, `rescheduleWaiting` gives the message a new time.
   if (most === 0) return until ?? timeAfter(wanted, 366 * DAY_MS);
   const kind = { isForStranger, isForDay };
-  let time = nextSendTime(tx, wanted, { until, isForDay });
+  let time = nextSendTime(tx, wanted, message);
   for (let days = 0; days < 366; days++) {
     if (until && time >= Date.parse(until)) return until;
     const day = dateKeyInZone(time, zone);
@@ -60,10 +60,11 @@ export function reserveTime(
       break;
     }
     const midnight = nextTime({ zone, time: "00:00" }, time) as number;
-    time =
-      channel === "text"
-        ? Date.parse(openDaytimeFor(to, new Date(midnight).toISOString(), zone, hours))
-        : nextOpenTime(hours, midnight, zone);
+    time = nextSendTime(tx, new Date(midnight).toISOString(), {
+      channel,
+      to: message.to,
+      needsDaytime: "everywhere",
+    });
   }
   return new Date(time).toISOString();
 }
@@ -71,30 +72,36 @@ export function reserveTime(
 const windowOf = (db: Db): SendWindow | null =>
   readSetting(db, WORKFLOW_WINDOW.key, WORKFLOW_WINDOW.schema);
 
+/** True if the user has set hours in which workflows may send. */
+export const hasSetHours = (db: Db): boolean => windowOf(db) !== null;
+
 /**
  * Returns when workflows may next send, in epoch milliseconds. A message for a certain day is sent on that day: within the
- * allowed hours if any are left, otherwise at once.
+ * allowed hours if any are left, otherwise at once. Emails wake nobody, so only the hours that the user has set count for them.
  */
 export function nextSendTime(
   tx: Tx,
   from: string,
-  { until, isForDay }: Pick<About, "until" | "isForDay">,
+  { channel, to, until, isForDay, needsDaytime }: Message,
 ): number {
   const hours = windowOf(tx);
   const zone = accountZone(tx);
   const time = Date.parse(from);
-  if (!isForDay || !until) return nextOpenTime(hours, time, zone);
-  const open = nextOpenTime(hours && { ...hours, days: EVERY_DAY }, time, zone);
-  return open < Date.parse(until) ? open : time;
+  if (isForDay && until) {
+    const open = nextOpenTime(hours && { ...hours, days: DAYTIME.days }, time, zone);
+    return open < Date.parse(until) ? open : time;
+  }
+  if (channel === "email" || !needsDaytime) return nextOpenTime(hours, time, zone);
+  return openTimeForBoth(to, from, zone, hours ?? DAYTIME);
 }
-
-const EVERY_DAY = [0, 1, 2, 3, 4, 5, 6];
 
 interface DueMessage {
   isByWorkflow?: boolean;
   isForStranger?: boolean;
   /** The record that the message is about, as the JSON stored with the message. */
   about: string | null;
+  /** Only needed for texts, because emails wake nobody. */
+  created_at?: string;
   scheduled_send_at: string | null;
 }
 
@@ -107,20 +114,30 @@ export function nextAllowedTime(
   tx: Tx,
   channel: MessageChannel,
   to: string,
-  { isByWorkflow, isForStranger, about, scheduled_send_at: planned }: DueMessage,
+  { isByWorkflow, isForStranger, about, created_at, scheduled_send_at: planned }: DueMessage,
 ): string | undefined {
   if (!isByWorkflow) return undefined;
-  const { table = "", id = "", until, isForDay }: Partial<About> = JSON.parse(about ?? "{}");
+  const stored: Partial<About> = JSON.parse(about ?? "{}");
+  const { table = "", id = "", until, isForDay } = stored;
   if (until && tx.tables[table]?.messages?.isHeld?.(tx, id)) return until;
+  const needsDaytime = isLate(tx, created_at) ? "everywhere" : stored.needsDaytime;
+  const message = { channel, to, until, isForDay, needsDaytime };
   const dayOf = (time: string) => dateKeyInZone(Date.parse(time), accountZone(tx));
   const isOfToday = !planned || dayOf(planned) === dayOf(tx.now);
-  const isOpen = nextSendTime(tx, tx.now, { until, isForDay }) <= Date.parse(tx.now);
+  const isOpen = nextSendTime(tx, tx.now, message) <= Date.parse(tx.now);
   if (isOpen && isOfToday) return undefined;
-  return reserveTime(tx, { channel, to, wanted: tx.now, until, isForDay, isForStranger });
+  return reserveTime(tx, { ...message, wanted: tx.now, isForStranger });
 }
 
-/** Gives the waiting messages of workflows new times, after the user has changed the hours or limits. */
-export function rescheduleWaiting(tx: Tx): void {
+/** True if more than an hour has passed, for example because the computer was off. Then a text can wait for the day, too. */
+export const isLate = (tx: Tx, planned: string | null | undefined): boolean =>
+  planned != null && timeAfter(planned, HOUR_MS) < tx.now;
+
+/**
+ * Gives the waiting messages of workflows new times, after the user has changed the hours or limits. Before messages are
+ * cancelled, pass their ids, so that others take their places.
+ */
+export function rescheduleWaiting(tx: Tx, cancelled: readonly string[] = []): void {
   const waiting = tx.all<Pick<Job, "kind" | "key" | "payload" | "due_at">>(
     `SELECT kind, key, payload, due_at FROM jobs WHERE kind IN ('texts.send', 'email.send')
        AND state = 'waiting' AND tries = 0 AND due_at > ? AND payload ->> '$.isByWorkflow' ORDER BY due_at, rowid`,
@@ -129,14 +146,16 @@ export function rescheduleWaiting(tx: Tx): void {
   const messages = waiting.map(({ payload, ...job }) => {
     const isText = job.kind === "texts.send";
     const table = isText ? "sms_messages" : "email_messages";
-    const { about, to } = tx.get<{ about: string | null; to: string }>(
-      `SELECT about, ${isText ? "to_number" : "''"} AS "to" FROM ${table} WHERE id = ?`,
+    const { about, to, written } = tx.get<{ about: string | null; to: string; written: string }>(
+      `SELECT about, ${isText ? "to_number" : "''"} AS "to", created_at AS written FROM ${table} WHERE id = ?`,
       job.key,
-    ) ?? { about: null, to: "" };
-    const { until, isForDay }: Partial<About> = JSON.parse(about ?? "{}");
+    ) ?? { about: null, to: "", written: tx.now };
+    const { until, isForDay, ...rest }: Partial<About> = JSON.parse(about ?? "{}");
+    const needsDaytime = isLate(tx, written) ? "everywhere" : rest.needsDaytime;
     const stored: { isForStranger?: boolean } = JSON.parse(payload);
     const channel: MessageChannel = isText ? "text" : "email";
-    const request = { channel, to, until, isForDay, isForStranger: stored.isForStranger };
+    const { isForStranger } = stored;
+    const request = { channel, to, until, isForDay, needsDaytime, isForStranger };
     return { ...job, payload: stored, table, request };
   });
   const zone = accountZone(tx);
@@ -149,7 +168,9 @@ export function rescheduleWaiting(tx: Tx): void {
       dateKeyInZone(Date.parse(due_at), zone),
     );
   }
+  const leaving = new Set(cancelled);
   for (const { kind, key, payload, table, request } of messages) {
+    if (leaving.has(key)) continue;
     const dueAt = reserveTime(tx, { ...request, wanted: tx.now });
     schedule(tx, { kind, key, dueAt, payload });
     update(tx, table, key, { scheduled_send_at: dueAt });

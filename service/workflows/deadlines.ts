@@ -1,13 +1,18 @@
 /** Computes when it is too late for a run, or for its messages. */
 import type { StepConfig } from "../../domain/api/workflows.ts";
+import { nextOpenTime } from "../../domain/due-times.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
+import { DAYTIME } from "../../domain/quiet-hours.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 import { nextFire } from "../../domain/workflows/schedule.ts";
+import { isShortWait } from "../../domain/workflows/waits.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import type { Tx } from "../core/store/account.ts";
+import type { About } from "../core/store/messages.ts";
 import { timeAfter } from "../core/store/times.ts";
 import type { MaxWait } from "../sending/replies-fetched.ts";
+import { hasSetHours, isLate, nextSendTime } from "../sending/workflow-times.ts";
 import { isMessage } from "./causes.ts";
 import { findWorkflow } from "./rows.ts";
 import type { Run } from "./runs.ts";
@@ -86,6 +91,44 @@ export function messageDeadline(tx: Tx, run: Run, isAnswer: boolean): string {
   const schedule = findWorkflow(tx, workflow_id)?.trigger_config;
   const next = schedule && nextFire(schedule, Date.parse(tx.now));
   return next ? new Date(next).toISOString() : timeAfter(tx.now, MAX_DELAY_MS);
+}
+
+/**
+ * Returns whether a text of this run has to wait for the day. Answers within the hour don't, and neither does what a person
+ * has started or planned for an hour of the night, such as a schedule at 6:30 for the staff.
+ */
+export function daytimeNeed(tx: Tx, run: Run): About["needsDaytime"] {
+  const { triggered_by, due_at, has_waited_days } = run;
+  if (isLate(tx, due_at)) return "everywhere";
+  const wait = lastWait(tx, run);
+  const hasChosenHour = wait
+    ? wait.until_time || wait.until_date != null
+    : triggered_by === "schedule";
+  if (hasChosenHour) {
+    const planned = Date.parse(due_at ?? tx.now);
+    return nextOpenTime(DAYTIME, planned, accountZone(tx)) === planned ? "abroad" : undefined;
+  }
+  return triggered_by === "schedule" || has_waited_days ? "everywhere" : undefined;
+}
+
+function lastWait(tx: Tx, { workflow_id, results }: Run): StepConfig | undefined {
+  const steps = findWorkflow(tx, workflow_id)?.steps ?? [];
+  return results
+    .filter(({ type }) => type === "delay")
+    .map(({ id }) => steps.find((step) => step.id === id)?.config ?? {})
+    .findLast((config) => !isShortWait(config));
+}
+
+/**
+ * "Open today" is wrong tomorrow. So a text of a schedule that was held up until night is left out, unless the shop has set
+ * hours for which its texts wait.
+ */
+export function hasMissedDay(tx: Tx, run: Run, to: string, planned: string | null): boolean {
+  const { sends_until, is_for_day } = run;
+  if (!sends_until || is_for_day || !isForScheduledDay(run)) return false;
+  if (!isLate(tx, planned) || hasSetHours(tx)) return false;
+  const message = { channel: "text", to, needsDaytime: "everywhere" } as const;
+  return nextSendTime(tx, tx.now, message) >= Date.parse(sends_until);
 }
 
 export const TOO_LATE = "Left out: it was too late for this by then.";

@@ -5,9 +5,8 @@ import { schedule } from "../core/jobs/jobs.ts";
 import { insert } from "../core/store/account.ts";
 import { mailServer, mailTest } from "../email/testing.ts";
 import { deskShop } from "../frontdesk/testing.ts";
-import { ADA } from "../phone/testing.ts";
 import { noteFetch } from "../sending/replies-fetched.ts";
-import { MONDAY_TO_FRIDAY, step, textingShop, workflowsOf } from "./testing.ts";
+import { ADA, MONDAY_TO_FRIDAY, step, textingShop, workflowsOf } from "./testing.ts";
 
 const say = (body: string) => step("send_sms", { to: ADA, body });
 const waitDays = (days: number, more: StepConfig = {}) =>
@@ -85,7 +84,7 @@ test("follow-ups of a schedule are sent after a weekend with the lid closed, but
   await textsUntil(5);
   on.setTime("2027-03-08T06:00:00Z");
   await textsUntil(8);
-  expect(sentTexts()).toEqual(["03-04 09:00 Offer", "03-08 07:00 Last chance"]);
+  expect(sentTexts()).toEqual(["03-04 09:00 Offer", "03-08 08:00 Last chance"]);
 });
 
 test("a follow-up of a daily schedule waits for open hours, also when the schedule runs again before", async () => {
@@ -113,8 +112,8 @@ test("a wait counts from when the message before it was really sent", async () =
   await textsUntil(8);
   expect(sentTexts()).toEqual([
     "03-01 09:00 Welcome",
-    "03-05 07:00 Any questions?",
-    "03-06 07:00 Last call",
+    "03-05 08:00 Any questions?",
+    "03-06 08:00 Last call",
   ]);
 });
 

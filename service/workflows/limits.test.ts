@@ -5,8 +5,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { StepConfig, WorkflowStep } from "../../domain/api/workflows.ts";
 import { cable } from "../core/providers/cable-testing.ts";
 import { deskShop } from "../frontdesk/testing.ts";
-import { ADA } from "../phone/testing.ts";
-import { MONDAY_TO_FRIDAY, receiver, step, textingShop, workflowsOf } from "./testing.ts";
+import { ADA, MONDAY_TO_FRIDAY, receiver, step, textingShop, workflowsOf } from "./testing.ts";
 
 test("a reminder is sent on its day, also on a Sunday or in the evening, and other texts wait for open hours", async () => {
   const { client, workflows, textsUntil } = await textingShop();
@@ -40,7 +39,7 @@ test("texts of a schedule above the daily limit are sent on the next days, and d
   await client.call("PUT", "/workflows/send-caps", { sms: 2 });
   await workflows.on("contact.created", step("apply_tag", { tag_name: "Club" }));
   for (const [i, first_name] of ["Ada", "Bo", "Cy", "Di", "Ed", "Flo", "Guy"].entries()) {
-    const phone = `+1416555010${i}`;
+    const phone = `+1800555010${i}`;
     await client.call("POST", "/contacts", { first_name, phone });
   }
   await workflows.create({
@@ -63,11 +62,11 @@ test("texts of a schedule above the daily limit are sent on the next days, and d
     "03-04 09:00 News",
     "03-04 09:00 News",
     "03-04 10:00 See you today",
-    "03-05 07:00 News",
-    "03-05 07:00 News",
-    "03-08 07:00 News",
-    "03-08 07:00 News",
-    "03-09 07:00 News",
+    "03-05 08:00 News",
+    "03-05 08:00 News",
+    "03-08 08:00 News",
+    "03-08 08:00 News",
+    "03-09 08:00 News",
   ]);
 });
 
@@ -76,7 +75,7 @@ test("if the limit is too low for a schedule, it isn't always the same people wh
   await client.call("PUT", "/workflows/send-caps", { sms: 1 });
   await workflows.on("contact.created", step("apply_tag", { tag_name: "Club" }));
   for (let i = 0; i < 5; i++) {
-    await client.call("POST", "/contacts", { first_name: `C${i}`, phone: `+1416555010${i}` });
+    await client.call("POST", "/contacts", { first_name: `C${i}`, phone: `+1800555010${i}` });
   }
   await workflows.create({
     trigger_type: "scheduled",
@@ -103,7 +102,7 @@ test("a run waits until the open hours, so replies, payments and moved appointme
   const post = async (path: string, body: object) =>
     Object.values((await client.call<Record<string, { id: string }>>("POST", path, body)).body)[0];
   await post("/contacts", { first_name: "Ada", phone: ADA });
-  const bo = await post("/contacts", { first_name: "Bo", phone: "+14165550122" });
+  const bo = await post("/contacts", { first_name: "Bo", phone: "+18005550122" });
   const visit = await post("/tasks", { title: "Visit", due_at: "2027-03-08T15:00:00Z" });
   // The contacts' waits end on Saturday, the appointment's wait on Sunday at 7.
   await textsUntil(6);

@@ -21,6 +21,8 @@ export interface Run extends Subject {
   /** The last finished step, or the arm of a branch that the run has entered (`next-step.ts`). */
   after_step: string | null;
   resumes_at: string | null;
+  /** When its present steps were due: when its event happened, or its last wait ended. The computer may have been off then. */
+  due_at: string | null;
   /** After this time, messages of the run are left out (`sent-messages.ts`). */
   sends_until: string | null;
   /** 1 if its messages are only right on one day, such as "See you tomorrow". */
@@ -68,6 +70,7 @@ export function beginRun(tx: Tx, workflow: Workflow, start: RunStart): string {
     triggered_by,
     payload: JSON.stringify(payload),
     causes: JSON.stringify([...causes, mark, ...markSender(tx, start)]),
+    due_at: at,
     sends_until: runDeadline(tx, at, triggered_by === "schedule"),
     error: stopped,
   });

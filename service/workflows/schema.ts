@@ -106,6 +106,11 @@ export const workflowMigrations: Migration[] = [
     writtenAt: "2027-01-02T00:25",
     run: "ALTER TABLE workflow_runs ADD COLUMN has_waited_days INTEGER NOT NULL DEFAULT 0",
   },
+  {
+    name: "workflows:due",
+    writtenAt: "2027-01-02T05:50",
+    run: "ALTER TABLE workflow_runs ADD COLUMN due_at TEXT",
+  },
 ];
 
 const OWN = { clients: "hidden", reset: "emptied", purged: true } as const;

@@ -8,7 +8,7 @@ import { type Tx, update } from "../core/store/account.ts";
 import type { About, Messages } from "../core/store/messages.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import type { MaxWait } from "../sending/replies-fetched.ts";
-import { maxWaitForReplies, TOO_LATE } from "./deadlines.ts";
+import { daytimeNeed, hasMissedDay, maxWaitForReplies, TOO_LATE } from "./deadlines.ts";
 import { findWorkflow } from "./rows.ts";
 import { findRun, type Run } from "./runs.ts";
 import type { StepContext } from "./steps/context.ts";
@@ -17,13 +17,14 @@ import { stopReason } from "./stop-reasons.ts";
 import { recordOf, valuesOf } from "./values.ts";
 
 export function aboutRun(
-  { run, step }: StepContext,
+  { tx, run, step }: StepContext,
   { contact_id }: Recipient,
   until: string,
 ): About {
   const as = `${run.id} ${contact_id ? "contact" : "other"} ${step.id}`;
   const isForDay = run.is_for_day === 1 || undefined;
-  return { table: "workflows", id: run.workflow_id, until, isForDay, as };
+  const needsDaytime = daytimeNeed(tx, run);
+  return { table: "workflows", id: run.workflow_id, until, isForDay, needsDaytime, as };
 }
 
 export const MERGED = "This contact was merged with one who was in this workflow, too.";
@@ -65,7 +66,7 @@ export const workflowMessages: Messages = {
     if (!run) return {};
     if (run.problem_code === "MERGED") return { leftOut: MERGED };
     const message = messageOf(tx, run, step);
-    if (run.triggered_by === "schedule" && isDayOver(tx, run, message)) {
+    if (run.triggered_by === "schedule" && isDayOver(tx, run, to, message)) {
       return { leftOut: TOO_LATE };
     }
     if (run.entity_id && !recordOf(tx, run)) {
@@ -175,8 +176,12 @@ export function lastSendTime(tx: Tx, { outputs }: Run): number | undefined {
  * Messages of a schedule belong to the day on which they were written. Only hours and limits may delay them, until the
  * schedule runs again.
  */
-const isDayOver = (tx: Tx, { sends_until: end }: Run, message: SentMessage | undefined): boolean =>
-  end !== null && end <= tx.now && (message?.scheduled_send_at ?? "") < end;
+function isDayOver(tx: Tx, run: Run, to: string, message: SentMessage | undefined): boolean {
+  const { sends_until: end } = run;
+  const planned = message?.scheduled_send_at ?? "";
+  if (end === null || planned >= end) return false;
+  return end <= tx.now || (!to.includes("@") && hasMissedDay(tx, run, to, planned || null));
+}
 
 export function correctResult(
   tx: Tx,

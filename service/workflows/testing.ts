@@ -74,6 +74,9 @@ export async function receiver(
   };
 }
 
+/** A number that is in no certain time zone, so texts to it depend only on the shop's clock. */
+export const ADA = "+18005550111";
+
 export const MONDAY_TO_FRIDAY = { days: [1, 2, 3, 4, 5], start_hour: 9, end_hour: 17 };
 
 /** A shop that sends texts. The time is Monday, March 1, 9 am. */
@@ -98,7 +101,7 @@ export async function textingShop() {
     /** Lets March pass until that day, and returns which texts were sent, each with its time. */
     async textsUntil(lastDay: number) {
       for (let day = 1; day <= lastDay; day++) {
-        for (const hour of ["07:00", "09:00", "10:00", "18:00", "18:30"]) {
+        for (const hour of ["07:00", "08:00", "09:00", "10:00", "18:00", "18:30"]) {
           const time = `03-${String(day).padStart(2, "0")} ${hour}`;
           if (on.service.now() > new Date(`2027-${time}Z`)) continue;
           on.setTime(`2027-${time}Z`);

@@ -7,6 +7,7 @@ import { type Tx, update } from "../core/store/account.ts";
 import { timeAfter } from "../core/store/times.ts";
 import { nextSendTime, timeToCall } from "../sending/workflow-times.ts";
 import {
+  daytimeNeed,
   isForScheduledDay,
   isOfDays,
   MAX_DELAY_MS,
@@ -82,6 +83,8 @@ export function resumeRun(tx: Tx, run: Run, { is_active, steps }: Workflow): boo
     if (isOfDays(step.config)) run.has_waited_days = 1;
     const isForDay = isBeforeDate(step.config);
     const sendsUntil = setDeadline(tx, run, step.config, isForDay ? day : due, isForDay);
+    run.due_at = due;
+    update(tx, "workflow_runs", run.id, { due_at: due });
     const earliest = earliestTimeFor(tx, run, nextActionAfter(tx, run, steps, step) ?? {});
     if (earliest > tx.now && earliest < sendsUntil) {
       saveResult(tx, run, step, pausedUntil(tx, earliest));
@@ -133,12 +136,17 @@ function nextActionAfter(tx: Tx, run: Run, steps: WorkflowStep[], { id = "" }: W
 
 /** Until this time the run stays in its wait, so that replies, payments and moved appointments still count. */
 function earliestTimeFor(tx: Tx, run: Run, { type }: Partial<WorkflowStep> = {}): string {
-  if (type === "ilvy_call") {
-    return timeToCall(tx, { to: smsPhoneOf(valuesOf(tx, run).contact) ?? "" });
-  }
-  if (type !== "send_sms" && type !== "send_email") return tx.now;
-  const day = { until: run.sends_until, isForDay: run.is_for_day === 1 };
-  return new Date(nextSendTime(tx, tx.now, day)).toISOString();
+  if (type !== "send_sms" && type !== "send_email" && type !== "ilvy_call") return tx.now;
+  const to = smsPhoneOf(valuesOf(tx, run).contact) ?? "";
+  if (type === "ilvy_call") return timeToCall(tx, { to });
+  const message = {
+    channel: type === "send_sms" ? "text" : "email",
+    to,
+    until: run.sends_until,
+    isForDay: run.is_for_day === 1,
+    needsDaytime: daytimeNeed(tx, run),
+  } as const;
+  return new Date(nextSendTime(tx, tx.now, message)).toISOString();
 }
 
 /** Such waits lead to messages like "See you tomorrow", which are only right on one day. */

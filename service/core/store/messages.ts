@@ -12,6 +12,11 @@ export interface About {
   until?: string | null;
   /** Sends the message before `until` even on a day, or at an hour, when workflows send nothing. */
   isForDay?: boolean;
+  /**
+   * Set for texts that shouldn't wake anybody: "everywhere" if they could as well be sent in the morning, and "abroad" if the
+   * user chose the hour, so that only people in other time zones may be asleep.
+   */
+  needsDaytime?: "everywhere" | "abroad";
   /** Anything else that the area has to know for its decision. */
   as?: string;
 }

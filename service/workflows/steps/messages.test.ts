@@ -76,7 +76,7 @@ test("messages to strangers have their own limit, warn the shop once, and delay 
   await workflows.settle();
   expect(texts()).toEqual([number(200), number(201), ADA, BOB].map((to) => `${to} Hi`));
   expect(mails()).toHaveLength(1);
-  on.setTime(DAY_MS);
+  on.setTime(1.25 * DAY_MS);
   await workflows.settle();
   expect(texts()).toHaveLength(5);
 });

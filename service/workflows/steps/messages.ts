@@ -19,7 +19,7 @@ import { forStranger } from "../../sending/strangers.ts";
 import { writeText } from "../../texts/composing.ts";
 import { textById } from "../../texts/texts.ts";
 import { answersSender, isByStranger, startedByAutomaticEmail } from "../causes.ts";
-import { messageDeadline, TOO_LATE } from "../deadlines.ts";
+import { hasMissedDay, messageDeadline, TOO_LATE } from "../deadlines.ts";
 import type { Outcome } from "../runs.ts";
 import { aboutRun } from "../sent-messages.ts";
 import {
@@ -53,7 +53,8 @@ const messageStep =
     const tx = isForStranger ? forStranger(context.tx) : context.tx;
     const isAnswer = answersSender(tx, run, values.contact, recipient.to);
     const until = messageDeadline(tx, run, isAnswer);
-    if (until <= tx.now) return skipped(TOO_LATE);
+    const isForYesterday = channel === "text" && hasMissedDay(tx, run, recipient.to, run.due_at);
+    if (until <= tx.now || isForYesterday) return skipped(TOO_LATE);
     if (isAnswer && startedByAutomaticEmail(tx, run)) return skipped(ANSWERS_PROGRAM);
     if (isAnswer && !mayAnswer(tx, recipient.to)) return skipped(ANSWERED_ENOUGH);
     try {

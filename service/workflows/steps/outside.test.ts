@@ -141,7 +141,8 @@ test("texts that wait for open hours or free limits are sent as soon as these al
   await client.call("PUT", "/workflows/send-window", { window });
   const caps = await client.call<SendCaps>("PUT", "/workflows/send-caps", { sms: 1 });
   expect(caps.body.today.sms).toBe(0);
-  await pass(DAY_MS);
+  // These hours are at night in Toronto, so the clock there counts.
+  await pass(29.5 * HOUR_MS);
   expect(sent()).toEqual(["Hi Ada"]);
   await client.call("PUT", "/workflows/send-caps", { sms: null });
   await client.call("PUT", "/workflows/send-window", { window: null });

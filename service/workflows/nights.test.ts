@@ -1,0 +1,122 @@
+/** Which texts of workflows wait for the day, also if the shop has set no hours, and which are sent at night, too. */
+import { expect, test } from "vitest";
+import type { WorkflowDefinition } from "../../domain/api/workflows.ts";
+import { ADA, step, textingShop } from "./testing.ts";
+
+const NEW_YORK = "+12125550111";
+const text = step("send_sms", { body: "Hi" });
+const aDay = step("delay", { delay_seconds: 86_400 });
+const until7 = step("delay", { until_time: "07:00" });
+
+const daily = (time_of_day: string): Partial<WorkflowDefinition> => ({
+  trigger_type: "scheduled",
+  trigger_config: { recurrence: "daily", time_of_day, audience: { tags: ["Club"] } },
+});
+
+interface Case {
+  /** The default are texts to new contacts. */
+  trigger?: Partial<WorkflowDefinition>;
+  steps?: Partial<WorkflowDefinition>["steps"];
+  phone?: string;
+  /** When the contact is added, with the shop's clock. */
+  added: string;
+  /** When the computer is on after that. */
+  on: string[];
+  /** When the text is sent, if at all. */
+  sent: string[];
+}
+
+test.each<[string, Case]>([
+  ["a bar answers at midnight", { added: "02 00:05", on: ["02 00:06"], sent: ["02 00:06"] }],
+  [
+    "an answer that comes hours late waits for the morning",
+    { added: "01 19:00", on: ["01 23:10", "02 05:45", "02 08:00"], sent: ["02 08:00"] },
+  ],
+  [
+    "a late answer is sent at once by day",
+    { added: "01 12:00", on: ["01 15:00"], sent: ["01 15:00"] },
+  ],
+  [
+    "a follow-up to a form of 22:40 comes in the morning",
+    {
+      steps: [aDay, text],
+      added: "01 22:40",
+      on: ["01 22:41", "02 22:42", "03 08:00"],
+      sent: ["03 08:00"],
+    },
+  ],
+  [
+    "a follow-up that was due while the computer was off doesn't come at night",
+    {
+      steps: [aDay, text],
+      added: "01 19:30",
+      on: ["01 19:31", "02 23:10", "03 05:45", "03 08:00"],
+      sent: ["03 08:00"],
+    },
+  ],
+  [
+    "a time of day that the shop has typed counts, also at night",
+    {
+      steps: [aDay, until7, text],
+      added: "01 12:00",
+      on: ["01 12:01", "02 12:02", "03 07:00"],
+      sent: ["03 07:00"],
+    },
+  ],
+  [
+    "a follow-up reaches New York by day",
+    {
+      steps: [aDay, text],
+      phone: NEW_YORK,
+      added: "01 10:04",
+      on: ["01 10:05", "02 10:06", "02 13:00"],
+      sent: ["02 13:00"],
+    },
+  ],
+  [
+    "a follow-up in New York's afternoon waits, because its reader may be where the shop is",
+    {
+      steps: [aDay, text],
+      phone: NEW_YORK,
+      added: "01 22:00",
+      on: ["01 22:01", "02 22:02", "03 13:00"],
+      sent: ["03 13:00"],
+    },
+  ],
+  [
+    "the staff hear at 6:30 where they work",
+    { trigger: daily("06:30"), added: "01 12:00", on: ["02 06:30"], sent: ["02 06:30"] },
+  ],
+  [
+    "a schedule reaches New York by day",
+    {
+      trigger: daily("10:00"),
+      phone: NEW_YORK,
+      added: "01 12:00",
+      on: ["02 10:00", "02 13:00"],
+      sent: ["02 13:00"],
+    },
+  ],
+  [
+    "“Open today” isn't sent if it was held up until night",
+    {
+      trigger: daily("18:30"),
+      added: "01 20:00",
+      on: ["02 23:10", "03 08:00", "03 18:30"],
+      sent: ["03 18:30"],
+    },
+  ],
+])("%s", async (_, { trigger, steps = [text], phone = ADA, added, on: times, sent }) => {
+  const { on, client, workflows, sentTexts } = await textingShop();
+  await workflows.on("contact.created", step("apply_tag", { tag_name: "Club" }));
+  await workflows.create({ trigger_event: "contact.created", ...trigger, steps });
+  const setTime = (time: string) => on.setTime(`2027-03-${time.replace(" ", "T")}:00Z`);
+  setTime(added);
+  await client.call("POST", "/contacts", { first_name: "Ada", phone });
+  if (trigger) await workflows.settle();
+  for (const time of times) {
+    setTime(time);
+    await workflows.settle();
+  }
+  expect(sentTexts()).toEqual(sent.map((time) => `03-${time} Hi`));
+});
