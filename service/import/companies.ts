@@ -4,6 +4,7 @@
  */
 import type { AddressFields } from "../../domain/api/records.ts";
 import { COMPANY_FIELDS } from "../../domain/fields/companies.ts";
+import { foldText } from "../../domain/text.ts";
 import {
   companyAddresses,
   companySearch,
@@ -78,31 +79,34 @@ export function importCompanies(
   const createdIds = new Set<string>();
   const counts = { created: 0, updated: 0, skipped: 0, repeated: 0, addresses: 0 };
 
-  for (const row of withSecondLines(rows)) {
-    const { name, tags, custom_fields } = row;
-    if (!name) {
-      counts.skipped++;
-      continue;
+  const named = withSecondLines(rows).filter(({ name }) => name);
+  counts.skipped = rows.length - named.length;
+  for (const group of Map.groupBy(named, ({ name }) => foldText(name)).values()) {
+    const name = group[0]?.name ?? "";
+    let id = findCompany(tx, name);
+    const notesReplaced = fields.notesReplaced(id, group);
+    for (const row of group) {
+      counts[!id ? "created" : importedIds.has(id) ? "repeated" : "updated"]++;
+      const { name: _name, ...values } = cells.valuesOf(row);
+      const patch = {
+        ...withoutEmpty(values),
+        custom_fields: fields.validValues(row.custom_fields),
+      };
+      if (id) {
+        const { notes, ...changes } = patch;
+        updateCompany(tx, id, changes);
+        if (notes) noteWrites.add(id, [notes]);
+      } else {
+        id = createCompany(tx, { name, ...patch }).id;
+        createdIds.add(id);
+      }
+      importedIds.add(id);
+      tagWrites.add(id, ["imported", ...row.tags]);
+
+      const result = addressWrites.add(id, addressOf(row), { onlyFirst: true });
+      if (result === "added") counts.addresses++;
     }
-    const existing = findCompany(tx, name);
-    counts[existing ? (importedIds.has(existing) ? "repeated" : "updated") : "created"]++;
-
-    const { name: _name, ...values } = cells.valuesOf(row);
-    const patch = {
-      ...withoutEmpty(values),
-      custom_fields: fields.validValues(custom_fields),
-    };
-    const { notes, ...changes } = patch;
-    const { id } = existing
-      ? updateCompany(tx, existing, changes)
-      : createCompany(tx, { name, ...patch });
-    if (existing && notes) noteWrites.add(id, [notes]);
-    importedIds.add(id);
-    if (!existing) createdIds.add(id);
-    tagWrites.add(id, ["imported", ...tags]);
-
-    const result = addressWrites.add(id, addressOf(row), { onlyFirst: true });
-    if (result === "added") counts.addresses++;
+    if (id && notesReplaced) noteWrites.add(id, fields.replacedRows(id, group));
   }
   noteWrites.apply();
   tagWrites.apply(createdIds);

@@ -107,10 +107,12 @@ export function importContacts(
   const findByStreet = streetFinder(tx);
   function importPerson(personRows: PersonRow[], family: Family): void {
     const persons = personRows.map(({ person }) => person);
+    const rows = personRows.map(({ row }) => row);
     let id = findPerson(tx, persons, family, findByStreet);
+    const notesReplaced = fields.notesReplaced(id, rows);
     for (const { row, person } of personRows) {
       if (row.email && !person.email) counts.bad_emails++;
-      if (person.isNameless) counts.named_by_phone++;
+      if (person.isNameless && !row.company) counts.named_by_phone++;
       counts[!id ? "created" : importedIds.has(id) ? "repeated" : "updated"]++;
 
       const values = {
@@ -144,6 +146,7 @@ export function importContacts(
         offices.add(values.company_id, row.address, { onlyFirst: true });
       for (const channel of optedOutChannels(row.opted_out ?? "")) optedOut[channel].add(id);
     }
+    if (id && notesReplaced) notes.add(id, fields.replacedRows(id, rows));
   }
   for (const members of groupByAddress(people)) {
     const names = namesOf(members.flat().map(({ person }) => person.nameParts));
@@ -167,13 +170,14 @@ export function importContacts(
 
 /**
  * Without a name, the contact is called by the first part of the email address, or by the number. An address such as
- * info@ belongs to the whole company, so the contact gets the company's name.
+ * info@ belongs to the whole company, so the contact gets the company's name, and also if there is only a number.
  */
 function createImported(tx: Tx, { email, name }: Person, values: ContactFields): string {
   const phone = values.phone ?? values.phone_secondary ?? "";
   const placeholder = email?.replace(/@.*/, "") ?? formatPhone(typedPhone(tx, phone) || phone);
   const isNamed = name && (values.last_name || !isPlaceholderName(email, values.first_name));
-  const company = !isNamed && email && isSharedMailbox(email) ? companyName(tx, values) : undefined;
+  const isForCompany = !isNamed && (!email || isSharedMailbox(email));
+  const company = isForCompany ? companyName(tx, values) : undefined;
   const first_name = company ?? (name ? values.first_name : placeholder);
   return createContact(tx, { ...withoutEmpty(values), first_name }).id;
 }

@@ -62,18 +62,23 @@ export function publishImported(tx: Tx, ids: Iterable<string>): void {
   }
 }
 
+/** Returns the filled custom fields of a record by their key. */
+export function storedValues(db: Db, recordId: string): Map<string, string> {
+  const stored = db.all<{ field_key: string; value: string }>(
+    `SELECT f.field_key, v.value FROM custom_field_values v JOIN custom_fields f ON f.id = v.custom_field_id
+     WHERE v.entity_id = ? AND v.deleted_at IS NULL AND v.value IS NOT NULL`,
+    recordId,
+  );
+  return new Map(stored.map(({ field_key, value }) => [field_key, value]));
+}
+
 export function missingValues(
   db: Db,
   recordId: string,
   values: Record<string, string | null>,
 ): Record<string, string | null> {
-  const stored = db.all<{ field_key: string }>(
-    `SELECT f.field_key FROM custom_field_values v JOIN custom_fields f ON f.id = v.custom_field_id
-     WHERE v.entity_id = ? AND v.deleted_at IS NULL AND v.value IS NOT NULL`,
-    recordId,
-  );
-  const keys = new Set(stored.map((field) => field.field_key));
-  return Object.fromEntries(Object.entries(values).filter(([key]) => !keys.has(key)));
+  const stored = storedValues(db, recordId);
+  return Object.fromEntries(Object.entries(values).filter(([key]) => !stored.has(key)));
 }
 
 /** Leaves out empty cells, because these don't change anything. */
