@@ -115,6 +115,13 @@ export interface EmailSent {
   scheduled?: true;
 }
 
+/** An email that has gone out, or is being sent. */
+export interface EmailAnswer {
+  id: string;
+  body_text: string | null;
+  sent_at: string;
+}
+
 export interface EmailDraft {
   /** The stored draft to change. */
   id?: string | null;
@@ -175,6 +182,11 @@ export const email = {
     send: request<(message: EmailToSend) => EmailSent>(),
     /** Whether the email with this `request_id` was sent, or will be. */
     wasTaken: forward<(requestId: string) => boolean>("GET /email-messages/taken/:id", "taken"),
+    /**
+     * Returns what has gone out in the conversation of an email since a time, or otherwise since that email. `messageId` is
+     * its `message_id`.
+     */
+    answersTo: request<(messageId: string, since?: string) => EmailAnswer[]>(),
     bulk: request<(message: BulkEmailBody) => BulkEmailResult>(),
     /** Also deletes drafts, and emails that failed. */
     cancelScheduled: request<(messageId: string) => void>(),

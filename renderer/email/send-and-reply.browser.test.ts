@@ -72,8 +72,15 @@ mailTest("new emails, replies and forwarded emails reach their recipients", asyn
 
   await press("Reply all");
   await fill("Message", "Dark, please.");
+  // Before the reply is sent, it shows what a colleague has answered meanwhile.
+  const theirs = { to: "ada@far.test", subject: "Re: Which oak?", body: "Light, says Ben" };
+  const answer = JSON.stringify({ ...theirs, in_reply_to: "<oak@far.test>" });
+  await page.evaluate(`api.email.send(${answer})`);
   await press("Send reply");
-  await page.getByText("2 messages").waitFor();
+  await page.getByRole("dialog").getByText("Light, says Ben").waitFor();
+  expect(await lastSent()).toContain("Light, says Ben");
+  await press("Send reply");
+  await page.getByText("3 messages").waitFor();
   const reply = await lastSent();
   expect(reply).toContain("In-Reply-To: <oak@far.test>");
   expect(reply).toContain("Subject: Re: Which oak?");
@@ -84,5 +91,5 @@ mailTest("new emails, replies and forwarded emails reach their recipients", asyn
   await inMailbox("own@shop.test", (imap) => imap.append("INBOX", late, [], earlier));
   await press("Check for new mail");
   await press("New email");
-  await page.getByText("3 messages").waitFor();
+  await page.getByText("4 messages").waitFor();
 });

@@ -22,6 +22,7 @@ import {
   mailboxAfterSave,
 } from "./mailboxes.ts";
 import {
+  answersTo,
   messagePath,
   patchThread,
   saveDraft,
@@ -64,6 +65,7 @@ export function registerEmailHandlers(endpoint: Endpoint, shell: EmailShell): vo
       await workerApi(threadPath(id), { method: "DELETE", query: { known_until } });
     },
 
+    answersTo,
     send: sendEmail,
     bulk: sendBulk,
     saveDraft,

@@ -1,4 +1,5 @@
 import type {
+  EmailAnswer,
   EmailDraft,
   EmailMessage,
   EmailSent,
@@ -65,6 +66,25 @@ export async function patchThread(id: string, patch: ThreadPatch): Promise<void>
   await workerApi(path, {
     method: "PATCH",
     body: { ...body, ...(known_until && { known_until }), ...(seen && { seen }) },
+  });
+}
+
+/** An email that is being sent joins the conversation afterwards. */
+const ANSWERS = `id IN (
+  SELECT id FROM email_messages WHERE sent_at IS NOT NULL
+    AND thread_id IN (SELECT thread_id FROM email_messages WHERE header_id = ?)
+  UNION ALL
+  SELECT id FROM email_messages WHERE folder IN ('drafts', 'scheduled', 'outbox-failed') AND deleted_at IS NULL
+    AND folder = 'scheduled' AND scheduled_send_at IS NULL AND in_reply_to = ?)
+  AND direction = 'outbound' AND coalesce(sent_at, received_at) >
+    coalesce(?, (SELECT max(received_at) FROM email_messages WHERE header_id = ?), '')`;
+
+export function answersTo(messageId: string, since: string | null = null): Promise<EmailAnswer[]> {
+  return cloudDb.select<EmailAnswer>("email_messages", {
+    columns:
+      "id, substr(body_text, 1, 5000) AS body_text, coalesce(sent_at, received_at) AS sent_at",
+    whereRaw: { sql: ANSWERS, args: [messageId, messageId, since, messageId] },
+    orderBy: "coalesce(sent_at, received_at)",
   });
 }
 

@@ -230,6 +230,7 @@ export const replies: Replies<Bridge> = {
     disconnect: failed,
     setSignature: failed,
     testConnection: () => ({ ok: false, message: NOT_IN_PREVIEW }),
+    answersTo: () => [],
     send: failed,
     bulk: failed,
     saveDraft: failed,

@@ -39,6 +39,8 @@ export interface ComposeEmailDialogProps {
   initialAttachments?: readonly File[];
   /** The `message_id` of the email that this one replies to. */
   inReplyTo?: string | null;
+  /** When the last answer was sent that the user has seen. A later one is shown before this one is sent. */
+  answersSeenUntil?: string;
   /** The contact whose values fill the placeholders. */
   recipientContact?: KnownContact | null;
   /** The mailbox to send from. */

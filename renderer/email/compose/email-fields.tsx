@@ -9,6 +9,7 @@ import { SenderSelect } from "../senders.tsx";
 import type { ComposeEmailDialogProps } from "./dialog.tsx";
 import { EmailRecipientInput } from "./recipient-input.tsx";
 import { TemplateButton } from "./template-button.tsx";
+import { UnseenAnswers } from "./unseen-answers.tsx";
 import type { Compose } from "./use-compose.ts";
 
 interface EmailFieldsProps extends ComposeEmailDialogProps {
@@ -147,6 +148,7 @@ export function EmailFields(props: EmailFieldsProps) {
             onBody={(edit) => set({ body: edit(email.body) })}
           />
           <TheirChanges form={compose} />
+          <UnseenAnswers answers={compose.unseenAnswers} />
           {template.filledForOther && <FilledForNote name={template.filledForOther} />}
         </div>
       </div>

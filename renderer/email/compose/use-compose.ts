@@ -14,6 +14,7 @@ import { findRecipient } from "./recipient.ts";
 import { useRequestId } from "./request-id.ts";
 import { sendingTimeLabel } from "./schedule.tsx";
 import { describeSendFailure, scheduleError } from "./send-errors.ts";
+import { rememberSent, useUnseenAnswers } from "./unseen-answers.tsx";
 import { draftName, type UnsentEmail, useUnsentEmail } from "./unsent-email.ts";
 import { rememberMailbox, useSender } from "./use-sender.ts";
 import { useTemplate } from "./use-template.ts";
@@ -43,6 +44,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
   const quoted = props.draftId ? "" : start.body;
   const { idOf, finishIfRefused } = useRequestId();
   const template = useTemplate({ email, set, contact, quoted });
+  const unseen = useUnseenAnswers(inReplyTo, props.answersSeenUntil);
 
   function setTo(to: string) {
     set({ to });
@@ -73,7 +75,8 @@ export function useCompose(props: ComposeEmailDialogProps) {
     const request_id = idOf({ ...email, sendAt, files }, unsent.keptRequestId());
     unsent.keepRequestId(request_id);
     try {
-      await apiClient.email.send({
+      if (await unseen.showNew()) return setBusy(null);
+      const sent = await apiClient.email.send({
         request_id,
         account_id: sender?.accountId ?? accountId ?? undefined,
         to: email.to.trim(),
@@ -97,6 +100,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
         scheduled_send_at: sendAt ?? undefined,
         draft: draftId ? { id: draftId, before: draftTexts(unsent.stored()) } : undefined,
       });
+      rememberSent(sent.email_id);
     } catch (failure) {
       if (finishIfRefused(failure)) unsent.keepRequestId();
       if (!showConflict(failure)) toast.error(describeSendFailure(failure));
@@ -165,6 +169,7 @@ export function useCompose(props: ComposeEmailDialogProps) {
     setSendAt,
     busy,
     template,
+    unseenAnswers: unseen.answers,
     theirs,
     takeTheirs() {
       set(theirs);

@@ -31,14 +31,14 @@ export function useComposeDialogs({ own, onSent, onMissing }: ComposeDialogsOpti
   return {
     startNew: (mailbox: string) => setOpened({ keptAs: "email", accountId: mailbox || undefined }),
     startBulk: () => setOpened("bulk"),
-    async reply(message: EmailMessage, mode: ReplyMode) {
+    async reply(shown: readonly EmailMessage[], mode: ReplyMode) {
       if (mode !== "forward") {
-        const options = replyOptions(message, mode === "replyAll", own);
+        const options = replyOptions(shown, mode === "replyAll", own);
         renameDraft(formerName(options), options.keptAs);
         return setOpened(options);
       }
       try {
-        setOpened(await forwardOptions(message));
+        setOpened(await forwardOptions(shown.at(-1) as EmailMessage));
       } catch (failure) {
         toast.error(cleanErrorMessage(failure));
       }

@@ -44,12 +44,13 @@ const lastMessageFrom = (messages: readonly EmailMessage[], address: string) =>
       ),
   );
 
-/** `own` are the user's addresses, which a reply to all leaves out. */
+/** `shown` is the conversation as the user sees it. `own` are the user's addresses, which a reply to all leaves out. */
 export function replyOptions(
-  message: EmailMessage,
+  shown: readonly EmailMessage[],
   toAll: boolean,
   own: readonly string[],
 ): ComposeOptions {
+  const message = messageToAnswer(shown);
   const { subject, message_id, account_id, contact_id, thread_id } = message;
   const to = replyRecipients(message);
   const cc = toAll ? otherRecipients(message, [...own, ...to]) : [];
@@ -60,6 +61,10 @@ export function replyOptions(
     initialCc: cc.join(", ") || undefined,
     initialSubject: subject?.startsWith("Re:") ? subject : `Re: ${subject ?? ""}`.trim(),
     inReplyTo: message_id,
+    answersSeenUntil: shown
+      .flatMap(({ direction, sent_at }) => (direction === "outbound" && sent_at) || [])
+      .sort()
+      .at(-1),
     accountId: account_id,
     // The id is needed, because several contacts may have this address.
     recipientContact: contact_id ? { id: contact_id, email: to[0] } : undefined,

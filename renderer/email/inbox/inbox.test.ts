@@ -94,7 +94,7 @@ test.each([
 ])(
   "replying to %j and forwarding it gives the right subjects",
   async (subject, replied, forwarded) => {
-    expect(replyOptions({ ...received, subject }, false, []).initialSubject).toBe(replied);
+    expect(replyOptions([{ ...received, subject }], false, []).initialSubject).toBe(replied);
     expect((await forwardOptions({ ...received, subject })).initialSubject).toBe(forwarded);
   },
 );
@@ -138,7 +138,7 @@ test("replying to one's own email writes to the same people again", () => {
     direction: "outbound" as const,
     cc_addresses: '["Cleo@example.test"]',
   };
-  expect(replyOptions(own, true, ["MAYA@shop.test"])).toMatchObject({
+  expect(replyOptions([own], true, ["MAYA@shop.test"])).toMatchObject({
     initialTo: "maya@shop.test, bob@example.test",
     initialCc: "Cleo@example.test",
   });

@@ -10,7 +10,7 @@ import {
   moveThreads,
   sendNow,
 } from "../actions.ts";
-import { messageToAnswer, type ReplyMode } from "../compose-options.ts";
+import type { ReplyMode } from "../compose-options.ts";
 import type { FolderView } from "../folders.ts";
 import { applyReadState } from "../read-state.ts";
 import { NothingOpen } from "./nothing-open.tsx";
@@ -24,7 +24,7 @@ interface ConversationPaneProps {
   view: FolderView;
   inbox: Inbox;
   mailboxes: readonly EmailAccount[];
-  onReply: (message: EmailMessage, mode: ReplyMode) => void;
+  onReply: (shown: readonly EmailMessage[], mode: ReplyMode) => void;
 }
 
 export function ConversationPane(props: ConversationPaneProps) {
@@ -78,7 +78,7 @@ export function ConversationPane(props: ConversationPaneProps) {
       view={view}
       ownAddress={mailboxes.find((mailbox) => mailbox.id === latest.account_id)?.email}
       onBack={() => inbox.close()}
-      onReply={(mode) => onReply(mode === "forward" ? latest : messageToAnswer(all), mode)}
+      onReply={(mode) => onReply(all, mode)}
       onMarkUnread={() => markThreads(inbox, [id], false)}
       onArchive={() => moveThreads(shownInbox, [id], isArchived ? "inbox" : "archive")}
       onDelete={() => deleteThreads(shownInbox, [id])}
