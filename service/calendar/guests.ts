@@ -2,6 +2,7 @@
 
 import type { ContactRecord } from "../../domain/api/contacts.ts";
 import { personOf } from "../../domain/import/people.ts";
+import { splitFullName } from "../../domain/names.ts";
 import { smsPhoneOf } from "../../domain/phone.ts";
 import { cleanName, foldText } from "../../domain/text.ts";
 import { contactById, createContact, findContact, fullName } from "../contacts/contacts.ts";
@@ -31,9 +32,8 @@ export function contactOfGuest(
   status: string | null,
 ): { id: string; isNew: boolean } {
   const { email, phone } = guest;
-  const [first = "", ...rest] = cleanName(guest.name).split(" ");
-  const { parts = { first_name: first, last_name: rest.join(" ") } } = guest;
-  const first_name = cleanName(parts.first_name);
+  const { parts = splitFullName(cleanName(guest.name)) } = guest;
+  const first_name = cleanName(parts.first_name ?? "");
   const last_name = cleanName(parts.last_name ?? "") || null;
   const person = personOf(
     { first_name, last_name, email, phone, phone_secondary: null },

@@ -1,6 +1,7 @@
 /** Finds the contact that a post is about, and reads the person's name. */
 import { emailsIn } from "../../../domain/import/contacts.ts";
 import { canBeSamePerson, namePartsOf, withoutExtensions } from "../../../domain/import/people.ts";
+import { splitFullName } from "../../../domain/names.ts";
 import { cleanName, foldText } from "../../../domain/text.ts";
 import { accountCountry } from "../../core/settings/country.ts";
 import type { Tx } from "../../core/store/account.ts";
@@ -84,8 +85,8 @@ function nameIn(fields: Fields, known?: StoredName): Name {
     return { first_name: first, last_name: whole.split(/\s+/).slice(countWords(first)).join(" ") };
   }
   if (kept && first && !whole) return { first_name: first };
-  const [first_name = "", ...rest] = (whole ?? given).split(/\s+/);
-  return { first_name, ...(rest.length > 0 && { last_name: rest.join(" ") }) };
+  const { first_name, last_name } = splitFullName(whole ?? given);
+  return { first_name: first_name ?? "", ...(last_name && { last_name }) };
 }
 
 const countWords = (text: string) => text.split(/\s+/).length;
