@@ -182,10 +182,13 @@ test('the card "Needs a reply" lists the messages, and links to the conversation
     { kind: "voicemail", id: "c", who: "Ben", what: "Call me", at: "2026-04-20" },
     { kind: "ilvy", id: "a", who: "Cleo", what: "Wants a quote.", at: "2026-04-10" },
   ];
-  const figures = { ...NO_FIGURES, replies: [text, email], caller_messages };
+  const texts = Array.from({ length: 9 }, (_, i) => ({ ...text, thread: `c:${i + 2}`, who: "Bo" }));
+  const figures = { ...NO_FIGURES, replies: [...texts, text, email], caller_messages };
   const page = await open({ figures: () => figures });
   await page
-    .getByRole("link", { name: /^Needs a reply 4 conversations 1 text, 1 email, 2 calls, oldest/ })
+    .getByRole("link", {
+      name: /^Needs a reply 13 conversations 10 texts, 1 email, 2 calls, oldest/,
+    })
     .waitFor();
   await page.getByRole("link", { name: "Ben left a voicemail “Call me”" }).waitFor();
   await page.getByRole("link", { name: "Cleo left a message with Ilvy Wants a quote." }).waitFor();
@@ -264,6 +267,8 @@ test("completing one date of a repeating task stores it, and the user can undo i
   await page.keyboard.press("Space");
   await page.getByText("This task is gone.").waitFor();
   expect(await done.isChecked()).toBe(true);
+  await page.getByRole("link", { name: "Water the plants" }).click();
+  await page.waitForURL(/#\/tasks\/s1/);
 });
 
 test("a window that stays open shows the new day and new messages", async () => {

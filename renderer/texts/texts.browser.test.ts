@@ -186,6 +186,22 @@ test("a picture that is dropped while a message is sent is kept for the next one
   expect(await picture.count()).toBe(1);
 });
 
+test("a picture that a customer has sent can be saved", async () => {
+  const pixel = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
+  const text = { id: "t", direction: "inbound", from_number: "+14165550111", body: "The leak" };
+  const media_json = JSON.stringify([{ content_type: "image/gif" }]);
+  const { page } = await openTexts(() => [thread("Ada", 1)], {
+    list: () => [{ ...text, sent_at: "2026-01-05T09:00:00.000Z", media_json }],
+    media: () => pixel,
+  });
+  await page.getByRole("button", { name: "Picture in the message" }).click();
+  const download = page.waitForEvent("download");
+  await page.getByRole("button", { name: "Download" }).click();
+  expect((await download).suggestedFilename()).toBe("attachment-1.gif");
+  await page.getByRole("button", { name: "Close" }).click();
+  await page.getByRole("button", { name: "Download" }).waitFor({ state: "detached" });
+});
+
 test("a number that texted STOP has a note in place of the composer", async () => {
   const page = await openPage("", {
     api: {

@@ -6,7 +6,7 @@ type Values = readonly (string | null | undefined)[];
 export const matchesSearch = (values: Values, query: string): boolean => searchFor(query)(values);
 
 /**
- * Puts records first whose name contains the text. Searches also find people by their email addresses, which often
+ * Puts records first whose name is the text, as with "QT-0002", then those whose name contains it. Searches also find people by their email addresses, which often
  * contain the name of their company: somebody who types "Northwind" means the company, not its employees.
  */
 export function namedFirst<Found>(
@@ -15,10 +15,17 @@ export function namedFirst<Found>(
   query: string,
 ): Found[] {
   const hasText = searchFor(query);
-  const { named = [], others = [] } = Object.groupBy(found, (record) =>
-    hasText([nameOf(record)]) ? "named" : "others",
-  );
-  return [...named, ...others];
+  const whole = foldText(query.trim());
+  const {
+    exact = [],
+    named = [],
+    others = [],
+  } = Object.groupBy(found, (record) => {
+    const name = nameOf(record);
+    if (foldText(name) === whole) return "exact";
+    return hasText([name]) ? "named" : "others";
+  });
+  return [...exact, ...named, ...others];
 }
 
 /** For long lists: parses the query once. */

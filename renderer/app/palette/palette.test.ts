@@ -13,7 +13,7 @@ const api = {
   deals: { list: vi.fn() },
   tasks: { search: vi.fn() },
   invoices: { list: async () => ({ invoices: [] }) },
-  quotes: { list: async () => ({ quotes: [] }) },
+  quotes: { list: vi.fn() },
   documents: { requests: { list: async () => ({ requests: [] }) } },
   campaigns: { list: async () => ({ campaigns: [] }) },
 };
@@ -24,6 +24,7 @@ beforeEach(() => {
   api.companies.search.mockResolvedValue([{ id: "c", name: "Bell & Sons", city: "Hull" }]);
   api.deals.list.mockResolvedValue([railings]);
   api.tasks.search.mockResolvedValue([]);
+  api.quotes.list.mockResolvedValue({ quotes: [] });
   vi.stubGlobal("window", { api });
 });
 
@@ -40,6 +41,14 @@ test("the search ignores case and accents, and opens the page of a record", asyn
 test("the search finds people by phone number in any format, and deals by title", async () => {
   expect(await search("07700 900 307")).toContainEqual(["Noor", { open: "/contacts/3" }]);
   expect(await search("units")).toContainEqual([railings.title, { open: "/deals/d" }]);
+});
+
+test("a record comes first if its name is what was typed", async () => {
+  api.tasks.search.mockResolvedValue([{ id: "t", title: "Ada Lee accepted quote QT-0002" }]);
+  const quote = { id: "q", number: "QT-0002", customer_name: "Ada Lee", total: { display: "9" } };
+  api.quotes.list.mockResolvedValue({ quotes: [quote] });
+  const [first] = await search("qt-0002 ");
+  expect(first).toEqual(["QT-0002", { open: "/quotes/q" }]);
 });
 
 test("commands come before records, and settings appear from three letters on", async () => {

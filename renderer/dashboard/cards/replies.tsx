@@ -15,7 +15,8 @@ import { COULD_NOT_LOAD, SEE_NOTICE } from "../words.ts";
 import type { CardProps, Home } from "./home.ts";
 import { Tile } from "./tile.tsx";
 
-const MAX_ROWS = 8;
+/** The card scrolls, so that older voicemails can be reached, too. */
+const MAX_ROWS = 100;
 
 type Message = WaitingReply | CallerMessage;
 

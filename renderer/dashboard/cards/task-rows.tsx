@@ -62,9 +62,13 @@ function DashboardTaskRow({ task, overdue, indent, onToggle }: TaskRowProps) {
         />
       </span>
       <span className="flex min-w-0 flex-auto items-center gap-3">
-        <span title={task.title} className={classes("truncate", done && "text-muted line-through")}>
+        <Link
+          to={taskPage(task)}
+          title={task.title}
+          className={classes("truncate hover:underline", done && "text-muted line-through")}
+        >
           {task.title}
-        </span>
+        </Link>
         {task.is_priority === 1 && (
           <span className="shrink-0 narrow-cell:hidden rounded-sm bg-accent-soft px-1.5 font-medium text-[11.5px] text-accent-ink leading-4.5">
             priority

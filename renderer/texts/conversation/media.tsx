@@ -2,6 +2,7 @@ import { Download, ImageOff } from "lucide-react";
 import { Dialog } from "radix-ui";
 import { useState } from "react";
 import { apiClient } from "../../api/client.ts";
+import { SecondaryButton } from "../../ui/button.tsx";
 import { classes } from "../../ui/classes.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useFocusReturn } from "../../ui/focus.ts";
@@ -35,6 +36,13 @@ const isInlinePicture = ({ content_type }: MediaItem): boolean =>
 export const attachmentName = ({ index, content_type }: MediaItem): string =>
   `attachment-${index + 1}.${MEDIA_EXTENSIONS[content_type.toLowerCase()] ?? "bin"}`;
 
+function saveMedia(item: MediaItem, url: string): void {
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = attachmentName(item);
+  link.click();
+}
+
 export function parseMediaList(json: string | null | undefined): MediaItem[] {
   try {
     const rows: unknown = JSON.parse(json || "[]");
@@ -66,6 +74,7 @@ export function MessageMedia({ messageId, items, ours }: MessageMediaProps) {
         isInlinePicture(item) ? (
           <MessagePicture
             key={item.index}
+            item={item}
             load={() => apiClient.sms.media(messageId, item.index)}
             size={SIZES[pictures.length] ?? SMALL}
           />
@@ -83,7 +92,13 @@ export function MessageMedia({ messageId, items, ours }: MessageMediaProps) {
 
 const PICTURE_LABEL = "Picture in the message";
 
-function MessagePicture({ load, size }: { load: () => Promise<string>; size: string }) {
+interface MessagePictureProps {
+  item: MediaItem;
+  load: () => Promise<string>;
+  size: string;
+}
+
+function MessagePicture({ item, load, size }: MessagePictureProps) {
   const picture = useLoad(load, []);
   const [isOpen, setOpen] = useState(false);
   const [isBroken, setBroken] = useState(false);
@@ -138,7 +153,19 @@ function MessagePicture({ load, size }: { load: () => Promise<string>; size: str
         >
           <Dialog.Title className="sr-only">{PICTURE_LABEL}</Dialog.Title>
           <img src={picture.value} alt="" className="max-h-full max-w-full" />
-          <DialogCloseButton onClose={() => setOpen(false)} className="absolute top-3 right-4" />
+          <div className="absolute top-3 right-4 flex items-center gap-2">
+            <SecondaryButton
+              icon={Download}
+              onClick={(event) => {
+                // A click anywhere else closes the view.
+                event.stopPropagation();
+                saveMedia(item, picture.value);
+              }}
+            >
+              Download
+            </SecondaryButton>
+            <DialogCloseButton onClose={() => setOpen(false)} />
+          </div>
         </Dialog.Content>
       </Dialog.Portal>
     </Dialog.Root>
@@ -155,10 +182,7 @@ function MessageAttachment({ item, load }: MessageAttachmentProps) {
   async function download() {
     setState({ loading: true });
     try {
-      const link = document.createElement("a");
-      link.href = await load();
-      link.download = attachmentName(item);
-      link.click();
+      saveMedia(item, await load());
       setState({});
     } catch (failure) {
       setState({ failure: cleanErrorMessage(failure, "Could not download.") });
