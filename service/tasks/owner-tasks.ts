@@ -1,7 +1,9 @@
 /** Creates tasks for what happened by itself, or what a guest answered, if the owner has to decide about it. */
+import { DAY_MS } from "../../domain/durations.ts";
 import { TASK_FIELDS } from "../../domain/fields/tasks.ts";
 import { withoutDeletedLinks } from "../core/records/links.ts";
 import { type Tx, update } from "../core/store/account.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { createTask } from "./tasks.ts";
 
 interface Customer {
@@ -53,6 +55,21 @@ export function updateOwnerTask(
   if (!existing && isNeeded) createOwnerTask(tx, customer, task);
   if (!existing || isNeeded === (existing.completed_at === null)) return;
   update(tx, "tasks", existing.id, { completed_at: isNeeded ? null : tx.now });
+}
+
+/** Adds the lines to a task with this title from the last day, or creates it, so that hundreds of them need one task. */
+export function addToOwnerTask(tx: Tx, task: OwnerTask, lines: string[]): void {
+  const recent = tx.get<{ id: string; description: string | null }>(
+    `SELECT id, description FROM tasks
+     WHERE contact_id IS NULL AND title = ? AND kind = 'task' AND completed_at IS NULL AND deleted_at IS NULL
+       AND created_at > ?`,
+    titleOf(task),
+    timeAfter(tx.now, -DAY_MS),
+  );
+  const notes = [recent?.description ?? `${task.notes}\n`, ...lines].join("\n");
+  if (recent) {
+    update(tx, "tasks", recent.id, { description: notes.slice(0, TASK_FIELDS.notes.maxLength) });
+  } else createOwnerTask(tx, {}, { ...task, notes });
 }
 
 /** Says why a guest has declined. */

@@ -39,6 +39,13 @@ export function workflowById(db: Db, id: string): Workflow {
   return workflow;
 }
 
+/** False if failures have paused the workflow, or because something that it uses was deleted. */
+export const isPausedByUser = (db: Db, id: string): boolean =>
+  db.get(
+    "SELECT 1 FROM workflows WHERE id = ? AND is_active = 0 AND last_status IS NOT 'auto_paused'",
+    id,
+  ) !== undefined;
+
 const STARTED_BY_EVENT = "AND is_active = 1 AND trigger_event = ?";
 
 /** Runs at every event, so it reads only an index. */

@@ -10,11 +10,11 @@ import type { Job, JobContext, JobHandler } from "../core/jobs/jobs.ts";
 import { Refusal } from "../core/refusal.ts";
 import type { Account, Actor, Tx } from "../core/store/account.ts";
 import { actingAs, causedBy } from "../core/store/acting.ts";
-import { MAY_BE_DONE } from "../core/store/restored.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { waitUntilFree } from "../core/store/wait-until-free.ts";
 import { assertRepliesFetched } from "../sending/replies-fetched.ts";
 import { maxWaitForReplies } from "./deadlines.ts";
+import { leaveOut } from "./left-out.ts";
 import { intoArm, nextStep } from "./next-step.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
 import {
@@ -50,7 +50,7 @@ export const interruptionHandlers: Pick<JobHandler<RunPayload>, "uncertain" | "b
   },
   broughtBack(tx, { id }) {
     const active = findActiveRun(tx, id);
-    if (active) endRun(tx, active.run, "expired", MAY_BE_DONE);
+    if (active) leaveOut(tx, active.workflow, [active.run], "restored");
   },
 };
 

@@ -184,7 +184,7 @@ export function endRun(
 ): void {
   update(tx, "workflow_runs", run.id, { status, error, resumes_at: null });
   tx.run(
-    `UPDATE workflows SET last_status = ?1, consecutive_failures = CASE ?1
+    `UPDATE workflows SET last_status = iif(last_status = 'auto_paused', last_status, ?1), consecutive_failures = CASE ?1
        WHEN 'failed' THEN consecutive_failures + 1 WHEN 'completed' THEN 0 ELSE consecutive_failures END
      WHERE id = ?2`,
     status,

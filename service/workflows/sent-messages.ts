@@ -9,7 +9,7 @@ import type { About, Messages } from "../core/store/messages.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import type { MaxWait } from "../sending/replies-fetched.ts";
 import { daytimeNeed, hasMissedDay, maxWaitForReplies, TOO_LATE } from "./deadlines.ts";
-import { findWorkflow } from "./rows.ts";
+import { findWorkflow, isPausedByUser } from "./rows.ts";
 import { findRun, type Run } from "./runs.ts";
 import type { StepContext } from "./steps/context.ts";
 import type { Recipient } from "./steps/recipient.ts";
@@ -87,12 +87,8 @@ export const workflowMessages: Messages = {
     const { run, step } = writerOf(db, about);
     return run && waitsForReplies(db, run, step);
   },
-  /** False if failures have paused the workflow, because its earlier messages are still right. */
-  isHeld: (tx, id) =>
-    tx.get(
-      "SELECT 1 FROM workflows WHERE id = ? AND is_active = 0 AND last_status IS NOT 'auto_paused'",
-      id,
-    ) !== undefined,
+  // If failures have paused the workflow, its earlier messages are still right.
+  isHeld: isPausedByUser,
   leftOut(tx, about, detail) {
     const { run, step } = writerOf(tx, about);
     if (run) correctResult(tx, run, step, { status: "skipped", detail });

@@ -6,6 +6,7 @@ import { Refusal } from "../core/refusal.ts";
 import { type Tx, update } from "../core/store/account.ts";
 import { timeAfter } from "../core/store/times.ts";
 import { nextSendTime, timeToCall } from "../sending/workflow-times.ts";
+import { comingSteps } from "./coming-steps.ts";
 import {
   daytimeNeed,
   isForScheduledDay,
@@ -14,7 +15,7 @@ import {
   reminderDeadline,
   runDeadline,
 } from "./deadlines.ts";
-import { intoArm, nextStep } from "./next-step.ts";
+import { leaveOut } from "./left-out.ts";
 import type { Workflow } from "./rows.ts";
 import {
   continueRun,
@@ -27,7 +28,7 @@ import {
 } from "./runs.ts";
 import { clockTime, done, skipped } from "./steps/context.ts";
 import { stopReason } from "./stop-reasons.ts";
-import { isMet, recordOf, valuesOf } from "./values.ts";
+import { recordOf, valuesOf } from "./values.ts";
 import { endAfterLastMessage, type WaitLength, waitLength } from "./wait-length.ts";
 
 export function endWithoutDate(tx: Tx, run: Run, step: WorkflowStep): void {
@@ -56,36 +57,41 @@ export function waitUntil(
 }
 
 const isExpired = (tx: Tx, due: string): boolean => timeAfter(due, MAX_DELAY_MS) <= tx.now;
-const EXPIRED = "Its time had passed by more than 7 days, so it was closed.";
 const STEP_GONE = "The step that it waited in is no longer there.";
 
 /**
  * Continues a run that has waited or whose workflow was switched off, if it may continue now. Returns whether it does.
  */
-export function resumeRun(tx: Tx, run: Run, { is_active, steps }: Workflow): boolean {
+export function resumeRun(tx: Tx, run: Run, workflow: Workflow): boolean {
+  const { is_active, steps } = workflow;
   const waited = run.results.find(({ status }) => status === "paused");
   const step = waited && steps.find(({ id }) => id === waited.id);
   const dueTimes = dueTimesOf(tx, run, step);
   if (!dueTimes) return false;
   const { due, day } = dueTimes;
-  if (isExpired(tx, due)) return endAs(tx, run, "expired", EXPIRED);
-  if (!is_active) {
+  const isTooLate = isExpired(tx, due);
+  if (!is_active && !isTooLate) {
     holdRun(tx, run.id, due);
+    return false;
+  }
+  const reason = step && stopReason(tx, run, step.config.stop_if ?? {});
+  if (reason) {
+    saveResult(tx, run, step, skipped(reason));
+    return endAs(tx, run, "skipped");
+  }
+  if (isTooLate) {
+    leaveOut(tx, workflow, [run], "late");
     return false;
   }
   if (waited) {
     if (!step) return endAs(tx, run, "failed", STEP_GONE);
-    const reason = stopReason(tx, run, step.config.stop_if ?? {});
-    if (reason) {
-      saveResult(tx, run, step, skipped(reason));
-      return endAs(tx, run, "skipped");
-    }
     if (isOfDays(step.config)) run.has_waited_days = 1;
     const isForDay = isBeforeDate(step.config);
     const sendsUntil = setDeadline(tx, run, step.config, isForDay ? day : due, isForDay);
     run.due_at = due;
     update(tx, "workflow_runs", run.id, { due_at: due });
-    const earliest = earliestTimeFor(tx, run, nextActionAfter(tx, run, steps, step) ?? {});
+    const [next] = comingSteps(tx, run, steps, step.id);
+    const earliest = earliestTimeFor(tx, run, next);
     if (earliest > tx.now && earliest < sendsUntil) {
       saveResult(tx, run, step, pausedUntil(tx, earliest));
       pauseRun(tx, run, due, earliest);
@@ -122,16 +128,6 @@ export function setDeadlineForPassedDate(
   const isLongOver = !config.until_offset_days && runDeadline(tx, planned, true) <= tx.now;
   const isForDay = isBeforeDate(config) && !isLongOver;
   setDeadline(tx, run, config, isForDay ? planned : tx.now, isForDay);
-}
-
-/** Decides branches by the present values. */
-function nextActionAfter(tx: Tx, run: Run, steps: WorkflowStep[], { id = "" }: WorkflowStep) {
-  let after = id;
-  for (;;) {
-    const step = nextStep(steps, { ...run, after_step: after });
-    if (step?.type !== "branch") return step;
-    after = intoArm(step, isMet(tx, step.config.condition, run) ? "then" : "else");
-  }
 }
 
 /** Until this time the run stays in its wait, so that replies, payments and moved appointments still count. */

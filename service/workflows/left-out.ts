@@ -1,0 +1,62 @@
+/** Ends runs that can't go on, and creates a task that names who was left out, because few owners look at run histories. */
+import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { fillTemplateVariables } from "../../domain/placeholders.ts";
+import { actionOf } from "../../domain/workflows/actions.ts";
+import type { RunValues } from "../../domain/workflows/variables.ts";
+import type { Tx } from "../core/store/account.ts";
+import { MAY_BE_DONE } from "../core/store/restored.ts";
+import { addToOwnerTask } from "../tasks/owner-tasks.ts";
+import { comingSteps } from "./coming-steps.ts";
+import { isPausedByUser, type Workflow } from "./rows.ts";
+import { endRun, type Run } from "./runs.ts";
+import { clockTime, inWords } from "./steps/context.ts";
+import { valuesOf } from "./values.ts";
+
+const REASONS = {
+  late: {
+    error: "Its time had passed by more than 7 days, so it was closed.",
+    what: "has left people out",
+    notes:
+      "It was more than a week late for them, so it has stopped there. Please do yourself what is still needed:",
+  },
+  restored: {
+    error: MAY_BE_DONE,
+    what: "may have left people out",
+    notes:
+      "Your records were brought back from a backup or a copy. This was due after it was made, so it may have been done already, or not. Please check, and do yourself what is still needed:",
+  },
+};
+
+export function leaveOut(
+  tx: Tx,
+  workflow: Workflow,
+  runs: Run[],
+  reason: keyof typeof REASONS,
+): void {
+  const { error, what, notes } = REASONS[reason];
+  const lines = isPausedByUser(tx, workflow.id)
+    ? []
+    : runs.flatMap((run) => describe(tx, run, workflow.steps) ?? []);
+  for (const run of runs) endRun(tx, run, "expired", error);
+  if (lines.length === 0) return;
+  addToOwnerTask(tx, { title: `The workflow “${workflow.name}” ${what}`, notes }, lines);
+}
+
+/** "Ada Tessier: Create task “Call Ada”, Send SMS". Returns undefined if the run had nothing left to do. */
+function describe(tx: Tx, run: Run, steps: WorkflowStep[]): string | undefined {
+  const actions = [...comingSteps(tx, run, steps)].filter(({ type }) => type !== "delay");
+  if (actions.length === 0) return undefined;
+  const values = valuesOf(tx, run);
+  const labels = actions.map(({ type, config }) => {
+    const { label } = actionOf(type);
+    if (type !== "create_task") return label;
+    return `${label} “${fillTemplateVariables(config.title ?? "", {}, inWords(tx, values))}”`;
+  });
+  return `${subjectOf(values) || `Started at ${clockTime(tx, run.created_at)}`}: ${labels.join(", ")}`;
+}
+
+function subjectOf({ contact, entity }: RunValues): string {
+  const person = contact.full_name || contact.email || contact.phone;
+  const record = entity === contact ? null : entity.name;
+  return [person, record].filter(Boolean).join(", ");
+}
