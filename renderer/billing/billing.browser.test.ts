@@ -94,7 +94,10 @@ test("a payment and an email whose replies were lost are sent again as the same 
       get: () => invoice("INV-1", "Ada Tessier"),
       ledger: () => ({ payments: [], overpaid: null }),
       recurringGet: () => null,
-      emailDefaults: () => ({ subject: "Yours", message: "Hi", own_sender: "post@hub.test" }),
+      emailDefaults: () => ({
+        ...{ subject: "Yours", message: "Hi", own_sender: "post@hub.test" },
+        stored_addresses: ["ada@b.test"],
+      }),
       recordPayment: lost,
       send: lost,
     },
@@ -117,6 +120,13 @@ test("a payment and an email whose replies were lost are sent again as the same 
     .poll(() => from.locator("option").allTextContents())
     .toEqual(["Maya <maya@shop.test>", "Halvery’s address (post@hub.test)"]);
   await from.selectOption("halvery");
+  const keepsAddress = dialog.getByLabel(
+    "Send reminders, receipts and later invoices to this address",
+  );
+  await dialog.getByLabel("To").fill("ada@b.test");
+  expect(await keepsAddress.count()).toBe(0);
+  await dialog.getByLabel("To").fill("mother@b.test");
+  await keepsAddress.check();
   for (const _ of [1, 2]) {
     await dialog.getByRole("button", { name: "Send invoice" }).click();
     await dialog.getByText(/can't reach your account/).waitFor();
@@ -124,7 +134,8 @@ test("a payment and an email whose replies were lost are sent again as the same 
   await expect.poll(() => requests.length).toBe(4);
   const [payment, samePayment, email, sameEmail] = requests;
   expect(samePayment).toEqual(payment);
-  expect(email).toMatchObject({ send_via: "halvery", subject: "Yours" });
+  const mail = { send_via: "halvery", subject: "Yours", to: "mother@b.test" };
+  expect(email).toMatchObject({ ...mail, is_billing_email: true });
   expect(sameEmail).toEqual(email);
 });
 

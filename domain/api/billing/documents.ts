@@ -141,6 +141,11 @@ export interface SendBody {
    * "CHANGED" and the new time.
    */
   sent_at?: string | null;
+  /**
+   * Stores the address in `to` as the customer's billing email, so that reminders, receipts and later invoices go there,
+   * too. Older services refuse this field, so it is only sent if the user wants that.
+   */
+  is_billing_email?: true;
 }
 
 export interface SendReply {
@@ -161,6 +166,11 @@ export interface EmailDefaults {
   own_sender: string | null;
   /** False if the user has to type the address of the customer. */
   has_address?: boolean;
+  /**
+   * The addresses on the customer's page. Missing if the customer was deleted, and from older services, which can't store
+   * another one with `is_billing_email`.
+   */
+  stored_addresses?: string[];
   /** The people of a company without an address of its own. */
   people?: EmailAddress[];
   /** How the customer learns to pay an open invoice: by the shop's payment details, by card on its page, or not at all. */

@@ -14,7 +14,7 @@ import { FormDialog } from "../../ui/form-dialog.tsx";
 import { TextArea, TextInput } from "../../ui/input.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 import type { DocumentKind } from "../kinds.ts";
-import { ToField } from "./to-field.tsx";
+import { isNewAddress, ToField } from "./to-field.tsx";
 
 interface SendDialogProps {
   noun: DocumentKind;
@@ -37,6 +37,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
   );
   const [to, setTo] = useState("");
   const toInput = useRef<HTMLInputElement>(null);
+  const [isBillingEmail, setBillingEmail] = useState(false);
   const [hasTried, setTried] = useState(false);
   const [typedTexts, setTypedTexts] = useState<{ subject?: string; message?: string }>({});
   const [attaches, setAttaches] = useState(true);
@@ -68,6 +69,7 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
       ...given,
       ...from.sendFields,
       ...(noun === "invoice" && { attach_pdf: attaches }),
+      ...(isBillingEmail && isNewAddress(to, loaded ?? {}) && { is_billing_email: true as const }),
       sent_at: knownSentAt.current,
     };
     try {
@@ -108,6 +110,8 @@ export function SendDialog({ noun, document, onClose, onSent }: SendDialogProps)
         isMissing={hasTried && lacksAddress}
         value={to}
         onChange={setTo}
+        isBillingEmail={isBillingEmail}
+        onBillingEmailChange={setBillingEmail}
       />
       {how_to_pay === "missing" && (
         <FormNotice tone="warn">

@@ -3,7 +3,9 @@ import { Plus } from "lucide-react";
 import type { RefObject } from "react";
 import { Link } from "react-router";
 import type { BilledDocument, EmailDefaults } from "../../../domain/api/billing/documents.ts";
+import { isEmailAddress } from "../../../domain/email-text.ts";
 import { CardAction } from "../../ui/card.tsx";
+import { Checkbox } from "../../ui/choice.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { pageOf } from "../panels/customer.ts";
@@ -17,6 +19,15 @@ interface ToFieldProps {
   isMissing: boolean;
   value: string;
   onChange: (value: string) => void;
+  isBillingEmail: boolean;
+  onBillingEmailChange: (isOn: boolean) => void;
+}
+
+/** Whether the typed text is a single address that isn't on the customer's page yet. */
+export function isNewAddress(typed: string, { stored_addresses }: Partial<EmailDefaults>): boolean {
+  const address = typed.trim().toLowerCase();
+  const isStored = stored_addresses?.some((stored) => stored.toLowerCase() === address) ?? true;
+  return !isStored && isEmailAddress(address);
 }
 
 export function ToField(props: ToFieldProps) {
@@ -60,14 +71,24 @@ export function ToField(props: ToFieldProps) {
           ))}
         </div>
       )}
-      {!has_address && page && (
-        <p className="text-muted text-small">
-          {name} has no billing email yet. Store one on{" "}
-          <Link to={page} className="font-medium underline">
-            their page
-          </Link>
-          , under Billing → Billing details.
-        </p>
+      {isNewAddress(value, defaults ?? {}) ? (
+        <Checkbox
+          className="mt-1"
+          label="Send reminders, receipts and later invoices to this address"
+          checked={props.isBillingEmail}
+          onChange={props.onBillingEmailChange}
+        />
+      ) : (
+        !has_address &&
+        page && (
+          <p className="text-muted text-small">
+            {name} has no billing email yet. Store one on{" "}
+            <Link to={page} className="font-medium underline">
+              their page
+            </Link>
+            , under Billing → Billing details.
+          </p>
+        )
       )}
     </div>
   );

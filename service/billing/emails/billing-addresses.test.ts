@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { EmailDefaults } from "../../../domain/api/billing/documents.ts";
 import type { PaymentReply } from "../../../domain/api/billing/payments.ts";
 import { mailSink } from "../../core/mail/testing.ts";
 import { billingAccount } from "../testing.ts";
@@ -6,8 +7,9 @@ import { billingAccount } from "../testing.ts";
 const OWN = "ada@tessier.test";
 const DAUGHTER = "lily@tessier.test";
 
-async function mailingShop() {
-  const { url, mails } = await mailSink();
+/** `refuses` is the beginning of a command that the mail server refuses. */
+async function mailingShop(refuses?: string) {
+  const { url, mails } = await mailSink(refuses, refuses && "550 no such person");
   const env: Record<string, string> = { HALVERY_SMTP_URL: url, HALVERY_MAIL_FROM: "post@hub.test" };
   const shop = await billingAccount({ env });
   const { call, contact, issued, pay } = shop;
@@ -52,6 +54,31 @@ test("an address that was removed from its contact gets nothing more, but a daug
   for (const receiver of [toOwn, toBoth, toDaughter, toStored]) {
     expect(await receiver()).toEqual(NOBODY);
   }
+});
+
+test("a parent's address gets all that follows if the user wants that, until it is removed again", async () => {
+  const { call, issued, pay, mails, storeBilling } = await mailingShop("RCPT TO:<typo@");
+  const { id } = await issued();
+  const defaults = async () =>
+    (await call<EmailDefaults>("GET", `/invoices/${id}/email-defaults`)).body.stored_addresses;
+  const send = async (to: string, is_billing_email?: true) =>
+    (await call("POST", `/invoices/${id}/send`, { to, is_billing_email })).status;
+  const receipts = async () => {
+    await pay(id, "1", { send_receipt: true });
+    return (await mails()).at(-1)?.to?.[0]?.address;
+  };
+  expect([await send("mother@b.test"), await defaults()]).toEqual([201, [OWN]]);
+  expect(await receipts()).toBe(OWN);
+  expect(await send("mother@b.test, father@b.test", true)).toBe(400);
+  expect(await send("typo@b.test", true)).toBe(502);
+  expect(await defaults()).toEqual([OWN]);
+  expect([await send("mother@b.test", true), await defaults()]).toEqual([
+    201,
+    ["mother@b.test", OWN],
+  ]);
+  expect(await receipts()).toBe("mother@b.test");
+  await storeBilling({ billing_email: null });
+  expect(await receipts()).toBe(OWN);
 });
 
 test("companies without an address still get all at the typed one, unless its person has none any more", async () => {

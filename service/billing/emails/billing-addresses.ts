@@ -1,12 +1,13 @@
 /** Finds the email addresses to which the documents of a customer go. */
 import type { EmailAddress } from "../../../domain/api/email.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
+import { findContact } from "../../contacts/contacts.ts";
 import { refuse } from "../../core/refusal.ts";
 import type { Db } from "../../core/store/sqlite.ts";
-import { sameAddress } from "../../email/partner.ts";
 import { customerOf } from "../customers.ts";
 import type { DocumentKind } from "../papers.ts";
 import type { BilledTo, DocumentFields } from "../rows.ts";
+import { profileOf } from "../setup/profiles.ts";
 
 /** What says to whom a document goes. */
 export interface Billed extends BilledTo {
@@ -52,7 +53,7 @@ export function findBillingAddresses(
      FROM document_mails d JOIN email_messages m ON m.id = d.message_id, json_each(m.to_json) r
      WHERE d.${document === "quote" ? "quote" : "invoice"}_id IN (?, ?)
        AND d.kind = 'document' AND d.state = 'sent' AND d.deleted_at IS NULL
-       -- Typed addresses have no name (\`withCustomerName\`).
+       -- Typed addresses have no name.
        AND r.value ->> 'name' IS NULL
        AND NOT EXISTS (
          SELECT 1 FROM removed_addresses x LEFT JOIN contacts c ON c.id = x.contact_id
@@ -67,12 +68,14 @@ export function findBillingAddresses(
   return first && (JSON.parse(first.typed) as EmailAddress[]);
 }
 
-/** Adds the customer's name to their own address, which tells it from those that the user has typed. */
-export function withCustomerName(db: Db, billed: BilledTo, typed: EmailAddress[]): EmailAddress[] {
-  const { email = "", name } = customerOf(db, billed) ?? {};
-  return typed.map((address) =>
-    email && sameAddress(address.email, email) ? { email: address.email, name } : address,
-  );
+/** Returns the customer's own address and their billing email, or undefined if the customer was deleted. */
+export function storedAddresses(db: Db, billed: BilledTo): string[] | undefined {
+  if (!customerOf(db, billed)) return undefined;
+  const addresses = [
+    profileOf(db, billed)?.billing_email,
+    findContact(db, billed.contact_id)?.email,
+  ];
+  return addresses.filter((email) => typeof email === "string");
 }
 
 const MAX_SUGGESTED = 5;

@@ -8,7 +8,7 @@ import { payableByCard } from "../cards/payable.ts";
 import { invoiceById } from "../invoices.ts";
 import type { SharedKind } from "../links.ts";
 import { billedDocument, businessOn } from "../papers.ts";
-import { findBillingAddresses, peopleOf } from "./billing-addresses.ts";
+import { findBillingAddresses, peopleOf, storedAddresses } from "./billing-addresses.ts";
 import { emailTextFor } from "./texts.ts";
 
 export function emailDefaults(
@@ -23,6 +23,7 @@ export function emailDefaults(
     ...emailTextFor(account, kind, id, { isReviewed: true }),
     own_sender: noMailServerMessage(service) ? null : senderAddress(service),
     has_address: hasAddress,
+    stored_addresses: storedAddresses(account, billed),
     people: !hasAddress && billed.company_id ? peopleOf(account, billed.company_id) : [],
     how_to_pay: kind === "invoice" ? howToPay(service, account, id) : null,
   };

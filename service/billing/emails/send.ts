@@ -15,9 +15,12 @@ import { writeWhenFree } from "../../core/store/wait-until-free.ts";
 import { assertFewHosted, type ChosenSender, writeToCustomer } from "../../email/customers.ts";
 import { keepFile } from "../../email/kept-files.ts";
 import { waitUntilSent } from "../../email/sending.ts";
+import { customerOf } from "../customers.ts";
 import { linkForEmail } from "../links.ts";
 import { billedDocument, type DocumentKind, documentPdf, paperOf } from "../papers.ts";
-import { billingAddresses, withCustomerName } from "./billing-addresses.ts";
+import type { BilledTo } from "../rows.ts";
+import { createProfile } from "../setup/profiles.ts";
+import { billingAddresses } from "./billing-addresses.ts";
 import { emailBody } from "./email-body.ts";
 import {
   cancelAutomaticEmails,
@@ -37,6 +40,7 @@ export const sendBody = z.object({
   message: prose(4_000),
   attach_pdf: z.boolean().default(true),
   sent_at: text(40).nullish(),
+  is_billing_email: z.literal(true).optional(),
 });
 
 /** Waits until a mail server has taken the email. */
@@ -47,14 +51,26 @@ export async function sendDocument(
   id: string,
   body: z.output<typeof sendBody>,
 ): Promise<SendReply> {
-  const { request_id, to, subject, message, attach_pdf = true, sent_at, ...from } = body;
+  const {
+    request_id,
+    subject,
+    message,
+    attach_pdf = true,
+    sent_at,
+    is_billing_email,
+    ...from
+  } = body;
+  const to = body.to ? readAddresses(body.to) : undefined;
+  if (is_billing_email && to?.length !== 1) {
+    throw refuseField("to", "has to be a single address to become the billing email");
+  }
   assertSendable(account, document, id);
   const defaults = emailTextFor(account, document, id);
   const { write, problem } = await prepareEmail(service, account, {
     emailedDocument: { document, id, kind: "document" },
     subject: subject ?? defaults.subject,
     message: message ?? defaults.message,
-    to: to ? readAddresses(to) : undefined,
+    to,
     from,
     attach_pdf,
   });
@@ -67,9 +83,18 @@ export async function sendDocument(
     });
   });
   await waitUntilSent(service, account, email.id);
-  account.write((tx) => markSent(tx, email.id));
+  account.write((tx) => {
+    markSent(tx, email.id);
+    // Only now, because a mail server refuses many addresses that are mistyped.
+    if (is_billing_email) storeBillingEmail(tx, billedDocument(tx, document, id), to?.[0]?.email);
+  });
   const refused = refusedRecipients(account, email.id)?.send_error ?? null;
   return { pdf_problem: [problem, refused].filter(Boolean).join(" ") || null };
+}
+
+function storeBillingEmail(tx: Tx, billed: BilledTo, billing_email?: string): void {
+  const { contact_id, company_id } = billed;
+  if (customerOf(tx, billed)) createProfile(tx, { contact_id, company_id, billing_email });
 }
 
 /** Refuses if somebody else has sent the document since the user opened it. */
@@ -124,9 +149,7 @@ export async function prepareEmail(
     problem,
     write(tx) {
       const billed = billedDocument(tx, document, id);
-      const recipients = to
-        ? withCustomerName(tx, billed, to)
-        : billingAddresses(tx, document, billed);
+      const recipients = to ?? billingAddresses(tx, document, billed);
       const { contact_id } = billed;
       const email = { to: recipients, subject, body, files, from, contact_id, about };
       assertFewHosted(service, tx, from ?? {}, {

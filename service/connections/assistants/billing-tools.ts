@@ -67,7 +67,7 @@ function emailTool(kind: DocumentKind): Tool {
   const name = kind.replace("_", " ");
   return sendingTool(
     `Emails an issued ${name} with its PDF to the customer, or to the addresses under "to", with commas between them. Ask the user first.`,
-    sendBody.omit({ request_id: true }).extend({ id }),
+    sendBody.omit({ request_id: true, is_billing_email: true }).extend({ id }),
     async ({ service, account }, { id, ...email }) => ({
       sent: true,
       ...(await sendDocument(service, account, kind, id, email)),
