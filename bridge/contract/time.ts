@@ -6,6 +6,7 @@ import type {
   TimeEntryFilter,
   TimeEntryReply,
   TimeLine,
+  TimeRateReply,
   TimeRunningReply,
   TimeStartReply,
   TimeStopReply,
@@ -20,6 +21,10 @@ export const timeEntries = group("time-entries", {
   summary: forward<(period?: Pick<TimeEntryFilter, "from" | "to">) => TimeSummary>(
     "GET /time-entries/summary",
   ),
+  /** Returns the rate that a new entry for these records gets. */
+  rate: forward<
+    (links: Pick<TimeEntryFilter, "contact_id" | "company_id" | "deal_id">) => TimeRateReply
+  >("GET /time-entries/rate"),
   create: forward<(fields: TimeEntryFields) => TimeEntryReply>("POST /time-entries"),
   start: forward<(fields?: TimeEntryFields) => TimeStartReply>("POST /time-entries/start"),
   /** Stops only this timer, not one that somebody else has started since. */

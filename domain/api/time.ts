@@ -53,6 +53,14 @@ export interface TimeEntriesReply {
   total: number;
 }
 
+/** The rate that a new entry gets if the user types none. */
+export interface TimeRateReply {
+  rate: string | null;
+  currency: string | null;
+  /** The rate was last used for this customer. Otherwise it is the default one. */
+  is_last: boolean;
+}
+
 export interface TimeRunningReply {
   running: TimeEntry | null;
 }

@@ -11,6 +11,8 @@ export const timeEntries = {
   running: async () => (await withReadableError(time.running())).running,
   summary: (period: Pick<TimeEntryFilter, "from" | "to"> = {}) =>
     withReadableError(time.summary(period)),
+  rate: (links: Pick<TimeEntryFilter, "contact_id" | "company_id" | "deal_id">) =>
+    withReadableError(time.rate(links)),
   start: (fields: TimeEntryFields = {}) => withReadableError(time.start(fields)),
   stop: (id: string) => withReadableError(time.stop(id)),
   away: async (id: string, wasWork: boolean) =>

@@ -70,6 +70,21 @@ test("a timer that ran while the user was away stops only after they have decide
   expect(await timer().stop()).toEqual({ id: "new" });
 });
 
+test("the user learns that a colleague's timer has stopped theirs", async () => {
+  const warn = vi.spyOn(toast, "warning");
+  const timers = ["Boiler", "Boiler", "Roof", "Roof"].map((description) => ({
+    id: description,
+    description,
+  }));
+  for (const running of timers) {
+    api.running.mockResolvedValueOnce({ running });
+    await timer().refresh();
+  }
+  expect(warn.mock.calls.map(([message]) => message)).toEqual([
+    "The timer “Boiler” was stopped and saved, because “Roof” was started on another computer.",
+  ]);
+});
+
 test("a timer that was stopped elsewhere disappears, and a late reply doesn't bring it back", async () => {
   api.running.mockResolvedValue({ running: { id: "t" } });
   await timer().refresh();

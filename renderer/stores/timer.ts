@@ -5,6 +5,7 @@ import { create } from "zustand";
 import type { TimeEntry, TimeEntryFields } from "../../domain/api/time.ts";
 import { resetWithSession, thisSession } from "../api/this-session.ts";
 import { timeEntries } from "../api/time-entries.ts";
+import { timeEntryCustomerLabel } from "../ui/durations.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { usePoll } from "../ui/use-poll.ts";
 import { useReturn } from "../ui/use-return.ts";
@@ -69,7 +70,10 @@ export const useTimerStore = create<TimerState>()((set, get) => {
       if (!current()) return;
       // Ignore a reply from before a start or stop.
       const isFresh = read !== undefined && get().version === version && !get().busy;
-      if (isFresh && get().loaded && read?.id !== get().running?.id) get().touch();
+      if (isFresh && get().loaded && read?.id !== get().running?.id) {
+        if (read) warnIfReplaced(get().running, read);
+        get().touch();
+      }
       set({ ...(isFresh && { running: read }), loaded: true });
     },
     async start(fields = {}) {
@@ -97,6 +101,21 @@ export const useTimerStore = create<TimerState>()((set, get) => {
   };
 });
 resetWithSession(useTimerStore);
+
+/** An account has one timer, so a colleague who starts theirs stops the one that was running. */
+function warnIfReplaced(before: TimeEntry | null, running: TimeEntry): void {
+  // After hours away that were no work, the same timer runs on with a new id.
+  if (!before || before.away) return;
+  const [stopped, started] = [before, running].map(
+    (entry) => entry.description || timeEntryCustomerLabel(entry),
+  );
+  const message = `The timer “${stopped}” was stopped and saved, because “${started}” was started on another computer.`;
+  toast.warning(message, {
+    description: "All who share these records have one timer together.",
+    duration: Number.POSITIVE_INFINITY,
+    closeButton: true,
+  });
+}
 
 /** Keeps the timer up to date if it is started or stopped elsewhere. */
 export function useTimerRefresh(): void {

@@ -10,6 +10,7 @@ import { Badge } from "../records/page-states.tsx";
 import { useTimerStore } from "../stores/timer.ts";
 import {
   formatDurationShort,
+  hourlyRateText,
   isBilled,
   LONG_TIME_ENTRY_SECONDS,
   LONG_TIME_ENTRY_WARNING,
@@ -91,6 +92,7 @@ function Entry({ entry, showTarget, onOpen }: EntryProps) {
   const details = [
     showTarget && timeEntryCustomerLabel(entry),
     format(entry.started_at, "h:mm a"),
+    hourlyRateText(entry),
     amount && currency && `${currency} ${formatMinor(amount_minor ?? 0, currency)}`,
   ];
   return (

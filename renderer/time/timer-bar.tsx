@@ -8,6 +8,7 @@ import { dateInWords } from "../ui/dates.ts";
 import {
   formatDurationShort,
   formatElapsedClock,
+  hourlyRateText,
   LONG_TIME_ENTRY_SECONDS,
   LONG_TIME_ENTRY_WARNING,
   timeEntryCustomerLabel,
@@ -21,6 +22,7 @@ export function RunningTimerBar() {
 
   const elapsed = formatElapsedClock((Date.now() - Date.parse(running.started_at)) / 1000);
   const work = running.description || timeEntryCustomerLabel(running);
+  const rate = running.billable && hourlyRateText(running);
   return (
     <section
       aria-label="Running timer"
@@ -28,14 +30,17 @@ export function RunningTimerBar() {
     >
       <Link
         to="/time"
-        title={`${elapsed} · ${work}`}
+        title={[elapsed, rate, work].filter(Boolean).join(" · ")}
         className="flex min-w-0 flex-1 items-center gap-2.5 rounded-sm"
       >
         <span className="flex w-6 shrink-0 justify-center max-md:hidden">
           <span className="size-2 animate-breathe rounded-full bg-accent" />
         </span>
         <span className="min-w-0">
-          <span className="block font-semibold max-md:text-[11px]">{elapsed}</span>
+          <span className="block truncate">
+            <span className="font-semibold max-md:text-[11px]">{elapsed}</span>
+            {rate && <span className="text-second text-small max-md:sr-only"> · {rate}</span>}
+          </span>
           <span className="block truncate text-second text-small max-md:sr-only">{work}</span>
         </span>
       </Link>

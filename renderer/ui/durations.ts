@@ -1,6 +1,7 @@
 /** Formats durations, and the billing state of time entries. */
 import { format } from "date-fns";
 import type { TimeEntry } from "../../domain/api/time.ts";
+import { formatMinor, toMinorPreview } from "../../domain/money.ts";
 import type { Tone } from "./pill.tsx";
 
 export { formatDurationShort, formatHoursDecimal } from "../../domain/durations.ts";
@@ -27,6 +28,12 @@ export const timeEntryCustomerLabel = (
 ): string => entry.deal_title || entry.contact_name || entry.company_name || "No customer";
 
 type Billed = Pick<TimeEntry, "invoice_id" | "invoice_status">;
+
+/** Returns "EUR 85.00/h", or an empty text without a rate. */
+export function hourlyRateText({ rate, currency }: Pick<TimeEntry, "rate" | "currency">): string {
+  const minor = rate && toMinorPreview(rate, currency);
+  return typeof minor === "number" ? `${currency} ${formatMinor(minor, currency)}/h` : "";
+}
 
 export const isBilled = (entry: Billed): boolean =>
   Boolean(entry.invoice_id) && entry.invoice_status !== "void";

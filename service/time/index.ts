@@ -4,17 +4,21 @@ import type {
   TimeEntriesReply,
   TimeEntry,
   TimeEntryReply,
+  TimeRateReply,
   TimeRunningReply,
   TimeStartReply,
   TimeStopReply,
   TimeSummary,
 } from "../../domain/api/time.ts";
+import { fromMinorPreview } from "../../domain/money.ts";
 import type { Area } from "../core/area.ts";
 import { count, line, readBody, readQuery, text } from "../core/http/read.ts";
 import { assertNoConflict, withBefore } from "../core/records/changes.ts";
 import { time } from "../core/records/request-schemas.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
+import { withLinksOf } from "./links.ts";
 import { loadTimeEntries, loadTimeEntry } from "./list.ts";
+import { lastRate, usualRate } from "./rates.ts";
 import { timeMigrations, timeTables } from "./schema.ts";
 import { summarize } from "./summary.ts";
 import { refreshTimer, resolveAbsence, startTimer, stopTimer } from "./timer.ts";
@@ -33,10 +37,13 @@ const entry = work.extend({ duration: text(40).optional(), started_at: started.o
 
 /** `to` itself is left out. */
 const period = z.object({ from: time.optional(), to: time.optional() });
-const query = period.extend({
+const linked = z.object({
   contact_id: text(100).optional(),
   company_id: text(100).optional(),
   deal_id: text(100).optional(),
+});
+const query = period.extend({
+  ...linked.shape,
   invoice_id: text(100).optional(),
   status: z.literal("unbilled", "is not unbilled").optional(),
   limit: count(50_000, 50_000),
@@ -93,6 +100,16 @@ export const timeTracking: Area = {
       const id = refreshTimer(c.var.account);
       const running = id ? loadTimeEntry(c.var.account, id) : null;
       return c.json({ running } satisfies TimeRunningReply);
+    });
+
+    app.get("/time-entries/rate", (c) => {
+      const { account } = c.var;
+      const { contact_id = null, company_id = null, deal_id = null } = readQuery(c, linked);
+      const links = withLinksOf(account, { contact_id, company_id, deal_id });
+      const last = lastRate(account, links);
+      const { rate_minor, currency } = last ?? usualRate(account, links);
+      const rate = rate_minor === null ? null : fromMinorPreview(rate_minor, currency);
+      return c.json({ rate, currency, is_last: last !== undefined } satisfies TimeRateReply);
     });
 
     app.get("/time-entries/summary", (c) => {

@@ -1,6 +1,7 @@
 /** The contact, company and deal that a time entry is for. */
 import { checkLinks } from "../core/records/links.ts";
 import type { Tx } from "../core/store/account.ts";
+import type { Db } from "../core/store/sqlite.ts";
 
 export interface Links {
   contact_id: string | null;
@@ -16,10 +17,20 @@ export function resolveLinks(tx: Tx, given: Partial<Links>, before?: Links): Lin
   const isNew = ([name, id]: [string, unknown]) => id !== before?.[name as keyof Links];
   checkLinks(tx, Object.fromEntries(Object.entries(given).filter(isNew)));
 
-  const own = { contact_id: null, company_id: null, deal_id: null, ...before, ...given };
-  const deal = tx.get<Links>("SELECT contact_id, company_id FROM deals WHERE id = ?", own.deal_id);
+  return withLinksOf(tx, {
+    contact_id: null,
+    company_id: null,
+    deal_id: null,
+    ...before,
+    ...given,
+  });
+}
+
+/** Adds the contact and company of the deal, and the company of the contact. */
+export function withLinksOf(db: Db, own: Links): Links {
+  const deal = db.get<Links>("SELECT contact_id, company_id FROM deals WHERE id = ?", own.deal_id);
   const contact_id = deal?.contact_id ?? own.contact_id;
-  const contact = tx.get<Links>("SELECT company_id FROM contacts WHERE id = ?", contact_id);
+  const contact = db.get<Links>("SELECT company_id FROM contacts WHERE id = ?", contact_id);
   const company_id = deal?.company_id ?? own.company_id ?? contact?.company_id ?? null;
   return { contact_id, company_id, deal_id: own.deal_id };
 }

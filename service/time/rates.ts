@@ -21,11 +21,14 @@ export function readRate(db: Db, typed: string | null, currency = accountCurrenc
   return { rate_minor, currency };
 }
 
+/** Returns the rate of a new entry for which nobody types one. */
+export const usualRate = (db: Db, links: Links): Rate => lastRate(db, links) ?? defaultRate(db);
+
 /**
- * Returns the rate last used for the deal, otherwise for the contact, otherwise for the company, otherwise the default
- * one. Rates in another currency don't count.
+ * Returns the rate last used for the deal, otherwise for the contact, otherwise for the company. Rates in another currency
+ * don't count.
  */
-export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): Rate {
+export function lastRate(db: Db, { deal_id, contact_id, company_id }: Links): Rate | undefined {
   const homeCurrency = accountCurrency(db);
   for (const [column, id] of Object.entries({ deal_id, contact_id, company_id })) {
     const last =
@@ -39,6 +42,11 @@ export function usualRate(db: Db, { deal_id, contact_id, company_id }: Links): R
       );
     if (last) return { ...last };
   }
+  return undefined;
+}
+
+function defaultRate(db: Db): Rate {
+  const homeCurrency = accountCurrency(db);
   const { default_rate } = timeBillingOf(db);
   const rate_minor = default_rate === null ? null : hourlyRate(default_rate, homeCurrency);
   return rate_minor === null ? NO_RATE : { rate_minor, currency: homeCurrency };

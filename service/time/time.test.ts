@@ -223,6 +223,8 @@ test("a rate is taken over from the last work for the same customer, and amounts
     amount: "70.83",
     amount_minor: 7083,
   });
+  const { body: offered } = await call("GET", `/time-entries/rate?contact_id=${ada}`);
+  expect(offered).toEqual({ rate: "85.00", currency: "USD", is_last: true });
   expect(await log({})).toMatchObject({ rate: null, amount: null });
   await log({ contact_id: ada, billable: false, started_at: "2027-02-28T23:59:59Z" });
   expect((await call("POST", "/time-entries", { duration: "1h", rate: "85,5" })).status).toBe(400);

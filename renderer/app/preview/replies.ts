@@ -413,6 +413,7 @@ export const replies: Replies<Bridge> = {
   timeEntries: {
     list: time.listTime,
     running: time.runningTime,
+    rate: time.rateOfTime,
     summary: time.summarizeTime,
     start: time.startTime,
     stop: time.stopTime,
@@ -473,6 +474,7 @@ export const replies: Replies<Bridge> = {
     previewSchedule: failed,
     create: createLike(workflows.workflows),
     update: updateIn(workflows.workflows),
+    startableByTags: () => [],
     run: failed,
   },
   webhooks: { create: failed, test: failed },

@@ -63,6 +63,8 @@ let running: TimeEntry | null = {
 
 export const runningTime = () => ({ running });
 
+export const rateOfTime = () => ({ rate: "85.00", currency: "CAD", is_last: true });
+
 export function listTime({ contact_id, company_id, deal_id, from, to }: TimeEntryFilter = {}) {
   const found = [...(running ? [running] : []), ...entries].filter(
     (entry) =>

@@ -5,6 +5,7 @@ import { EntityLinkPicker } from "../../ui/entity-link-picker.tsx";
 import { FieldGrid, FormField, FormNotice } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
 import { findLinks } from "../links.ts";
+import { useRateHint } from "./rate-hint.ts";
 import type { TimeDialogMode, TimeValues } from "./values.ts";
 
 interface TimeFieldsProps {
@@ -24,6 +25,7 @@ export function TimeFields({ values, set, entry, isTimed, isLocked, mode }: Time
     value: values[name],
     onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),
   });
+  const rateHint = useRateHint(values.links);
   return (
     <FieldGrid>
       {mode && (
@@ -82,10 +84,7 @@ export function TimeFields({ values, set, entry, isTimed, isLocked, mode }: Time
           </FormField>
         </>
       )}
-      <FormField
-        label="Hourly rate"
-        hint={entry ? "Blank for none" : "Blank uses the last rate for this customer"}
-      >
+      <FormField label="Hourly rate" hint={entry ? "Blank for none" : rateHint}>
         <TextInput {...text("rate")} inputMode="decimal" placeholder="85.00" disabled={isLocked} />
       </FormField>
       <div className="col-span-full mt-1">
