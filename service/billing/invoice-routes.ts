@@ -26,7 +26,7 @@ import {
   toCreditNote,
   voidCreditNote,
 } from "./credit-notes.ts";
-import { scheduleOf, setSchedule, stopSchedule } from "./daily/repeats.ts";
+import { otherRepeats, scheduleOf, setSchedule, stopSchedule } from "./daily/repeats.ts";
 import { enteredPayment, enterPayment } from "./entered-payments.ts";
 import {
   createInvoice,
@@ -61,8 +61,10 @@ export function invoiceRoutes(app: App, service: Service): void {
   });
 
   app.get("/invoices/:id", (c) => {
-    const invoice = loadInvoice(c.var.account, c.req.param("id"));
-    return c.json({ invoice } satisfies InvoiceReply);
+    const { account } = c.var;
+    const invoice = loadInvoice(account, c.req.param("id"));
+    const other_repeats = otherRepeats(account, invoice);
+    return c.json({ invoice: { ...invoice, other_repeats } } satisfies InvoiceReply);
   });
 
   app.patch("/invoices/:id", async (c) => {

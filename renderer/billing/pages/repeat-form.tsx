@@ -136,7 +136,8 @@ export function ScheduleForm({ invoice, schedule, actions, onClose }: ScheduleFo
         label="Issue and email it to the customer automatically. Off: it's made as a draft for you to check."
       />
       <p className="text-second text-small">
-        The lines are repeated word for word, also a month that they name.
+        The lines are repeated word for word, also a month that they name. To change the price
+        later, let a new invoice repeat, and stop this one.
       </p>
       <WorkedTime invoice={invoice} />
       <TheirChanges form={form} />

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { Fragment, useState } from "react";
 import { Link } from "react-router";
 import type { Invoice, InvoiceSchedule } from "../../../domain/api/billing/invoices.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
@@ -26,6 +26,7 @@ export function Repeat({ invoice, repeat, actions, onRetry }: RepeatProps) {
   if (schedule && first) {
     return (
       <SideCard title="Repeat">
+        <OtherRepeats invoice={invoice} />
         <Summary invoice={first} schedule={{ ...schedule, last_invoice_id: null }} />
         <p className="mt-1">
           Change or stop this on{" "}
@@ -50,6 +51,7 @@ export function Repeat({ invoice, repeat, actions, onRetry }: RepeatProps) {
       {!repeat && (
         <FailureLine onRetry={onRetry}>Couldn't load whether this invoice repeats.</FailureLine>
       )}
+      {(schedule || isOpen) && <OtherRepeats invoice={invoice} />}
       {repeat && isOpen && (
         <ScheduleForm
           invoice={invoice}
@@ -60,6 +62,31 @@ export function Repeat({ invoice, repeat, actions, onRetry }: RepeatProps) {
       )}
       {repeat && !isOpen && <Summary invoice={invoice} schedule={schedule} />}
     </SideCard>
+  );
+}
+
+const MAX_NAMED = 3;
+
+/** After a price rise, the former invoice may still repeat. Some customers have two plans, so the user has to decide. */
+function OtherRepeats({ invoice: { other_repeats = [] } }: { invoice: Invoice }) {
+  if (other_repeats.length === 0) return null;
+  const named = other_repeats.slice(0, MAX_NAMED);
+  const moreCount = other_repeats.length - named.length;
+  const isOne = other_repeats.length === 1;
+  return (
+    <p className="mb-2 text-warning">
+      {named.map(({ id, number }, at) => (
+        <Fragment key={id}>
+          {at > 0 && (at === other_repeats.length - 1 ? " and " : ", ")}
+          <Link to={`/invoices/${id}`} className="font-medium underline">
+            {number ?? (at > 0 ? "a draft" : "A draft")}
+          </Link>
+        </Fragment>
+      ))}
+      {moreCount > 0 && ` and ${moreCount} more`}
+      {isOne ? " repeats" : " repeat"} for this customer, too. If one replaces{" "}
+      {isOne ? "the other" : "another"}, stop the old one.
+    </p>
   );
 }
 

@@ -63,6 +63,27 @@ test("an invoice repeats once for each date, even if the computer was off on som
   expect((await list()).total).toBe(4);
 });
 
+test("an invoice names the others that repeat for its customer, but not the one that it repeats", async () => {
+  const { service, call, issued, draft, invoice, list } = await billingAccount();
+  const [old, raised, once] = [await issued(), await issued(), await draft()];
+  const repeat = (id: string) =>
+    call("PUT", `/invoices/${id}/recurring`, schedule({ next_run_date: "2027-03-01" }));
+  await repeat(old.id);
+  await service.service.tick();
+  const copy = (await list()).invoices.find(({ first_invoice_id }) => first_invoice_id === old.id);
+  const named = async ({ id }: { id: string }) =>
+    (await invoice(id)).other_repeats?.map(({ number }) => number);
+  expect([await named(old), await named(raised)]).toEqual([[], ["INV-0001"]]);
+  await repeat(raised.id);
+  expect([await named(old), await named(raised)]).toEqual([["INV-0002"], ["INV-0001"]]);
+  expect([await named(copy as never), await named(once)]).toEqual([
+    ["INV-0002"],
+    ["INV-0001", "INV-0002"],
+  ]);
+  await call("DELETE", `/invoices/${old.id}/recurring`);
+  expect(await named(raised)).toEqual([]);
+});
+
 test("a schedule that a colleague has stopped isn't started again by an open form", async () => {
   const { call, issued } = await billingAccount();
   const path = `/invoices/${(await issued()).id}/recurring`;

@@ -1,6 +1,10 @@
 /** Repeats invoices: on each date of a schedule, makes a copy of its first invoice. */
 import { setImmediate } from "node:timers/promises";
-import type { InvoiceSchedule, InvoiceScheduleBody } from "../../../domain/api/billing/invoices.ts";
+import type {
+  Invoice,
+  InvoiceSchedule,
+  InvoiceScheduleBody,
+} from "../../../domain/api/billing/invoices.ts";
 import { addDays, daysToPay, nextRepeatDate } from "../../../domain/invoices.ts";
 import type { ProblemCode } from "../../../domain/problems.ts";
 import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
@@ -49,6 +53,17 @@ export function scheduleOf(db: Db, invoiceId: string): InvoiceSchedule | null {
     last_invoice_id,
   };
 }
+
+/** Returns the other invoices that repeat for the same customer, who would pay twice if one replaces the other. */
+export const otherRepeats = (db: Db, { id, contact_id, company_id, first_invoice_id }: Invoice) =>
+  db.all<Pick<Invoice, "id" | "number">>(
+    `SELECT i.id, i.number FROM invoices i JOIN invoice_schedules s ON s.invoice_id = i.id AND s.deleted_at IS NULL
+     WHERE i.${contact_id ? "contact" : "company"}_id = ? AND i.id NOT IN (?, ?) AND i.deleted_at IS NULL
+     ORDER BY i.issue_date, i.created_at`,
+    contact_id ?? company_id,
+    id,
+    first_invoice_id ?? "",
+  );
 
 /** If today's invoice was made already, the schedule continues with the next date. */
 export function setSchedule(
