@@ -64,7 +64,8 @@ export function invoiceRoutes(app: App, service: Service): void {
     const { account } = c.var;
     const invoice = loadInvoice(account, c.req.param("id"));
     const other_repeats = otherRepeats(account, invoice);
-    return c.json({ invoice: { ...invoice, other_repeats } } satisfies InvoiceReply);
+    const reply = other_repeats.length > 0 ? { ...invoice, other_repeats } : invoice;
+    return c.json({ invoice: reply } satisfies InvoiceReply);
   });
 
   app.patch("/invoices/:id", async (c) => {

@@ -34,7 +34,7 @@ test("an issued invoice never changes, while a draft follows changes of customer
     default_tax_rate: null,
     prices: {},
   });
-  expect(await invoice(before.id)).toMatchObject(before);
+  expect(await invoice(before.id)).toEqual(before);
   expect(await invoice(open.id)).toMatchObject({
     number: null,
     customer_name: "Ada Okafor",

@@ -25,7 +25,7 @@ export interface Invoice extends BilledDocument {
   balance: MoneyValue;
   /** The invoice that this one repeats, if a schedule has made it. */
   first_invoice_id?: string | null;
-  /** Other invoices that repeat for this customer. Only the reply with a single invoice has them. */
+  /** Other invoices that repeat for this customer. Missing if there are none, and in lists. */
   other_repeats?: Pick<Invoice, "id" | "number">[];
 }
 

@@ -72,7 +72,7 @@ test("an invoice names the others that repeat for its customer, but not the one 
   await service.service.tick();
   const copy = (await list()).invoices.find(({ first_invoice_id }) => first_invoice_id === old.id);
   const named = async ({ id }: { id: string }) =>
-    (await invoice(id)).other_repeats?.map(({ number }) => number);
+    (await invoice(id)).other_repeats?.map(({ number }) => number) ?? [];
   expect([await named(old), await named(raised)]).toEqual([[], ["INV-0001"]]);
   await repeat(raised.id);
   expect([await named(old), await named(raised)]).toEqual([["INV-0002"], ["INV-0001"]]);
