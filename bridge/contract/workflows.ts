@@ -5,6 +5,7 @@ import type {
   ScheduleConfig,
   SendCaps,
   SendWindow,
+  StartableWorkflow,
   WorkflowCaps,
   WorkflowChanges,
   WorkflowDefinition,
@@ -39,6 +40,14 @@ export const workflows = group("workflows", {
   delete: forward<(id: string) => { ok: true }>("DELETE /workflows/:id"),
   /** Newest first. */
   runs: forward<(id: string) => WorkflowRun[]>("GET /workflows/:id/runs", "runs"),
+  /** Returns the workflows that start with the tags of a bulk change. The user decides whether they do. */
+  startableByTags: forward<(batchId: string) => StartableWorkflow[]>(
+    "GET /batches/:id/workflows",
+    "workflows",
+  ),
+  startByTags: forward<(batchId: string, workflowId: string) => void>(
+    "POST /batches/:id/workflows {workflow_id}",
+  ),
   run: forward<(id: string, subject: RunSubject) => RunOutcome>("POST /workflows/:id/run"),
   /** In seconds since 1970. */
   previewSchedule: forward<(schedule: ScheduleConfig) => number[]>(

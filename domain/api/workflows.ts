@@ -178,6 +178,14 @@ export interface WorkflowRun {
 /** Empty if the run has no contact. */
 export type RunSubject = { entity_type: "contact"; entity_id: string } | Record<string, never>;
 
+/** A workflow that starts with tags which many contacts have just got. */
+export interface StartableWorkflow {
+  id: string;
+  name: string;
+  /** For how many of the contacts it would start. */
+  contacts: number;
+}
+
 export interface RunOutcome {
   run_id: string;
   /** "running" if the steps take longer than the request waits. */

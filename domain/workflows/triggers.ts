@@ -21,6 +21,9 @@ export const TRIGGER_TYPE_LABELS: Readonly<Record<TriggerType, string>> = {
   manual: "When I run it manually",
 };
 
+/** A workflow starts for at most so many contacts at once, because 500 texts fill the daily limit for three days. */
+export const MAX_CONTACTS_TOGETHER = 500;
+
 /** Turns "deal.stage_changed" into "Deal stage changed". */
 export function formatEventName(name: string): string {
   const [what = "", happened = ""] = name.split(".");

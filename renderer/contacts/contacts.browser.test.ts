@@ -173,6 +173,37 @@ test("contacts that were deleted elsewhere are deselected", async () => {
   await page.getByText("2 contacts selected").waitFor();
 });
 
+test.each([
+  ["Start it", ["w"]],
+  ["Only tag", []],
+])(
+  "after adding a tag to several contacts, “%s” decides whether its workflow starts",
+  async (answer, expected) => {
+    const started: string[] = [];
+    const { page } = await openContacts({
+      contacts: { list: () => everyone.slice(0, 3) },
+      tags: {
+        list: () => [{ id: "t", name: "Fair", color: "#16A34A" }],
+        bulkAddToContacts: () => {},
+      },
+      workflows: {
+        startableByTags: () => [{ id: "w", name: "Follow-up", contacts: 2 }],
+        startByTags: (_batch: string, id: string) => void started.push(id),
+      },
+    });
+    await page.getByLabel("Select Person 0").check();
+    await page.getByLabel("Select Person 2").click({ modifiers: ["Shift"] });
+    await page.getByRole("button", { name: "Tag", exact: true }).click();
+    await page.getByRole("menuitem", { name: "Add tag" }).click();
+    await page.getByLabel("Fair").check();
+    await page.getByRole("button", { name: "Add 1 tag" }).click();
+    await page.getByText("Start “Follow-up” for 2 contacts?").waitFor();
+    await page.getByRole("button", { name: answer }).click();
+    await page.getByText("Added 1 tag to 3 contacts.").waitFor();
+    expect(started).toEqual(expected);
+  },
+);
+
 test("unsaved notes, addresses and searches are kept when the user leaves the page, and only changed fields are saved", async () => {
   const saved: unknown[][] = [];
   const home = { id: "a", label: "home", is_primary: 1, street: "Main Street 1", city: "Oslo" };

@@ -12,6 +12,7 @@ import { softDelete, type Tx } from "../core/store/account.ts";
 import { withoutEvents } from "../core/store/acting.ts";
 import { dealKind } from "../deals/deals.ts";
 import { removeOptOuts } from "../texts/opt-outs.ts";
+import { endStartedRuns } from "../workflows/tagged-contacts.ts";
 import { unlinkMessages } from "./messages.ts";
 import { publishImported } from "./shared.ts";
 
@@ -34,6 +35,7 @@ export function undoBatch(txWithEvents: Tx, id: string): UndoneReply {
     const kind = KINDS[table as keyof typeof KINDS];
     if (kind) setBatchStamp(tx, id, deleteLiving(tx, kind, ids, stamp)?.deleted_at);
     else if (table === "comm_optout_contacts") removeOptOuts(tx, ids);
+    else if (table === "workflow_runs") endStartedRuns(tx, ids);
     else
       for (const rowId of ids)
         if (!belongsToDeleted(tx, table, rowId)) softDelete(tx, table, rowId);

@@ -7,7 +7,7 @@ import { safeNormalize } from "../../domain/text.ts";
 import type { App } from "../core/area.ts";
 import { color, idList, name, readBody } from "../core/http/read.ts";
 import { mergeWithStored, withBefore } from "../core/records/changes.ts";
-import { withUndo } from "../core/records/undo.ts";
+import { rowsAddedBy, withUndo } from "../core/records/undo.ts";
 import { renameUses } from "../core/records/uses.ts";
 import { deleteWidespread } from "../core/records/widespread.ts";
 import { refuse } from "../core/refusal.ts";
@@ -57,6 +57,9 @@ const tag = z.object({ name: name(), color: color.optional() });
 
 const taggedContacts = z.object({ contact_ids: idList, batch_id: z.uuid().optional() });
 
+/** The name of the batch when many contacts get tags. */
+export const ADDING_TAGS = "Adding tags";
+
 export function tagRoutes(app: App): void {
   app.post("/tags", async (c) => {
     const fields = await readBody(c, tag);
@@ -84,7 +87,7 @@ export function tagRoutes(app: App): void {
     app.post(`/tags/:id/${path}`, async (c) => {
       const { contact_ids, batch_id: batch = randomUUID() } = await readBody(c, taggedContacts);
       const id = c.req.param("id");
-      const name = `${action === "applied" ? "Adding" : "Removing"} tags`;
+      const name = action === "applied" ? ADDING_TAGS : "Removing tags";
       await writeInChunks(c.var.account, contact_ids, (tx, ids) =>
         withUndo(tx, { id: batch, name }, () =>
           linkTag(withoutEvents(tx), "contacts", ids, id, action),
@@ -150,6 +153,22 @@ function changeTags(
   for (const tagId of add) linkTag(tx, owner, [id], tagId, "applied");
   for (const tagId of remove) linkTag(tx, owner, [id], tagId, "removed");
 }
+
+export interface TaggedContact {
+  contact_id: string;
+  tag_id: string;
+  tag_name: string;
+}
+
+/** Returns the tags that contacts have got by a bulk change, in this order. */
+export const tagsAddedBy = (db: Db, batch: string): TaggedContact[] =>
+  db.all(
+    `SELECT l.contact_id, l.tag_id, t.name AS tag_name
+     FROM contact_tags l JOIN tags t ON t.id = l.tag_id JOIN contacts c ON c.id = l.contact_id
+     WHERE l.id IN (SELECT value FROM json_each(?))
+       AND l.deleted_at IS NULL AND t.deleted_at IS NULL AND c.deleted_at IS NULL ORDER BY l.rowid`,
+    JSON.stringify(rowsAddedBy(db, batch, "contact_tags")),
+  );
 
 interface TagSource {
   source?: string;

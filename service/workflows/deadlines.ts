@@ -13,7 +13,7 @@ import type { About } from "../core/store/messages.ts";
 import { timeAfter } from "../core/store/times.ts";
 import type { MaxWait } from "../sending/replies-fetched.ts";
 import { hasSetHours, isLate, nextSendTime } from "../sending/workflow-times.ts";
-import { isMessage } from "./causes.ts";
+import { isMessage, TOGETHER } from "./causes.ts";
 import { findWorkflow } from "./rows.ts";
 import type { Run } from "./runs.ts";
 import { fill } from "./steps/context.ts";
@@ -98,7 +98,7 @@ export function messageDeadline(tx: Tx, run: Run, isAnswer: boolean): string {
  * has started or planned for an hour of the night, such as a schedule at 6:30 for the staff.
  */
 export function daytimeNeed(tx: Tx, run: Run): About["needsDaytime"] {
-  const { triggered_by, due_at, has_waited_days } = run;
+  const { triggered_by, due_at, has_waited_days, causes } = run;
   if (isLate(tx, due_at)) return "everywhere";
   const wait = lastWait(tx, run);
   const hasChosenHour = wait
@@ -108,7 +108,8 @@ export function daytimeNeed(tx: Tx, run: Run): About["needsDaytime"] {
     const planned = Date.parse(due_at ?? tx.now);
     return nextOpenTime(DAYTIME, planned, accountZone(tx)) === planned ? "abroad" : undefined;
   }
-  return triggered_by === "schedule" || has_waited_days ? "everywhere" : undefined;
+  const canWait = triggered_by === "schedule" || has_waited_days || causes.includes(TOGETHER);
+  return canWait ? "everywhere" : undefined;
 }
 
 function lastWait(tx: Tx, { workflow_id, results }: Run): StepConfig | undefined {

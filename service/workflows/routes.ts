@@ -12,6 +12,7 @@ import { limitRoutes } from "./limits.ts";
 import { workflowById } from "./rows.ts";
 import { type ListedRun, listRuns } from "./runs.ts";
 import { runNow, waitForOutcome } from "./starting.ts";
+import { findStartable, startTogether } from "./tagged-contacts.ts";
 import {
   createWorkflow,
   deleteWorkflow,
@@ -28,6 +29,7 @@ const MAX_PREVIEWED = 5;
 
 export function workflowRoutes(app: App, service: Service): void {
   limitRoutes(app);
+  taggingRoutes(app);
 
   app.get("/workflows", (c) => {
     const workflows = listWorkflows(c.var.account, service.now());
@@ -70,6 +72,19 @@ export function workflowRoutes(app: App, service: Service): void {
     const about = (await readBody(c, subject)) as RunSubject;
     const id = c.var.account.write((tx) => runNow(tx, c.req.param("id"), about));
     return c.json(await waitForOutcome(service, c.var.account, id), 201);
+  });
+}
+
+/** The workflows of contacts that were tagged together. */
+function taggingRoutes(app: App): void {
+  app.get("/batches/:id/workflows", async (c) => {
+    const workflows = await findStartable(c.var.account, c.req.param("id"));
+    return c.json({ workflows });
+  });
+  app.post("/batches/:id/workflows", async (c) => {
+    const { workflow_id } = await readBody(c, z.object({ workflow_id: text(100) }));
+    await startTogether(c.var.account, c.req.param("id"), workflow_id);
+    return c.json({ ok: true }, 201);
   });
 }
 

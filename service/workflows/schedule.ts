@@ -1,5 +1,6 @@
 /** Starts scheduled workflows. Each has one job, at its next time. If several times were missed, it starts once. */
 import { nextFire } from "../../domain/workflows/schedule.ts";
+import { MAX_CONTACTS_TOGETHER } from "../../domain/workflows/triggers.ts";
 import { type JobHandler, schedule, unschedule } from "../core/jobs/jobs.ts";
 import type { Tx } from "../core/store/account.ts";
 import { MAY_BE_DONE } from "../core/store/restored.ts";
@@ -9,7 +10,6 @@ import { findWorkflow, type Workflow } from "./rows.ts";
 import { addFailedRun, beginRun } from "./runs.ts";
 
 const FIRE = "workflows.fire";
-const MAX_CONTACTS = 500;
 /** Other writes wait while these runs are started. */
 const BATCH_SIZE = 50;
 
@@ -40,7 +40,7 @@ export const fireJob: JobHandler<{ id: string }> = {
       if (!audience) return void beginRun(tx, workflow, { triggered_by: "schedule", at });
       const contacts = contactsWith(tx, audience.tags);
       if (!contacts) addFailedRun(tx, workflow, "schedule", NO_TAG);
-      else if (contacts.length > MAX_CONTACTS) {
+      else if (contacts.length > MAX_CONTACTS_TOGETHER) {
         addFailedRun(tx, workflow, "schedule", TOO_MANY);
       } else beginRuns(tx, { id: workflow.id, contacts, at }, job.due_at);
     },
@@ -75,7 +75,7 @@ function addUncertainRun(tx: Tx, workflow: Workflow | undefined): void {
 }
 
 const NO_TAG = "None of its tags is there any more. Pick them anew.";
-const TOO_MANY = `More than ${MAX_CONTACTS} contacts have these tags. Narrow them down.`;
+const TOO_MANY = `More than ${MAX_CONTACTS_TOGETHER} contacts have these tags. Narrow them down.`;
 
 interface PendingRuns {
   id: string;
@@ -118,7 +118,7 @@ function contactsWith(db: Db, names: string[]): string[] | undefined {
     .all<{ id: string }>(
       `SELECT DISTINCT c.id FROM contact_tags l JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL
        WHERE l.deleted_at IS NULL AND l.tag_id IN (SELECT value FROM json_each(?))
-       ORDER BY random() LIMIT ${MAX_CONTACTS + 1}`,
+       ORDER BY random() LIMIT ${MAX_CONTACTS_TOGETHER + 1}`,
       JSON.stringify(tags.map(({ id }) => id)),
     )
     .map(({ id }) => id);

@@ -2,6 +2,7 @@
 import { Tag } from "lucide-react";
 import { type FormEvent, useState } from "react";
 import { toast } from "sonner";
+import { MAX_CONTACTS_TOGETHER } from "../../../domain/workflows/triggers.ts";
 import { apiClient } from "../../api/client.ts";
 import { useAdding } from "../../records/form/use-adding.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
@@ -13,6 +14,7 @@ import { ColourDot } from "../../ui/pill.tsx";
 import { NEW_TAG_COLORS, normalizeTagColor } from "../../ui/tags.ts";
 import { showUndoToast } from "../../ui/toast.tsx";
 import { useLoad } from "../../ui/use-load.ts";
+import { offerWorkflows } from "./offer-workflows.ts";
 
 interface BulkTagDialogProps {
   mode: "add" | "remove";
@@ -30,6 +32,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
   const isAdding = mode === "add";
   const verb = isAdding ? "Add" : "Remove";
   const people = countOf(contactIds.length, "contact");
+  const areTooMany = contactIds.length > MAX_CONTACTS_TOGETHER;
   const allTags = tags.state === "loaded" ? tags.value : [];
 
   function create(event: FormEvent) {
@@ -62,6 +65,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
       setApplying(false);
       return;
     }
+    if (isAdding && !areTooMany) await offerWorkflows(batch);
     const tagged = countOf(picked.length, "tag");
     const message = isAdding
       ? `Added ${tagged} to ${people}.`
@@ -133,6 +137,21 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
           </SecondaryButton>
         </form>
       )}
+      {isAdding && areTooMany && <NoWorkflows />}
     </Modal>
   );
+}
+
+/** Tells shops with such workflows that these won't start. */
+function NoWorkflows() {
+  const load = useLoad(() => apiClient.workflows.list(), []);
+  const workflows = load.state === "loaded" ? load.value : [];
+  const isExpected = workflows.some(
+    ({ is_active, trigger_event }) => is_active && trigger_event === "tag.applied",
+  );
+  return isExpected ? (
+    <p className="mt-3 text-second text-small">
+      No workflow starts, because these are more than {MAX_CONTACTS_TOGETHER} contacts.
+    </p>
+  ) : null;
 }

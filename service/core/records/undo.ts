@@ -88,6 +88,8 @@ const TRACKED_TABLES = [
   "campaign_unsubscribes",
   "comm_optout_contacts",
   "email_suppressions",
+  // Runs that the user has started for the changed contacts.
+  "workflow_runs",
 ];
 /** An undo keeps these rows while anything uses them, such as a workflow that was added since. */
 const SHARED_TABLES = ["companies", "tags"];
@@ -229,6 +231,15 @@ export function* addedByBatch(db: Db, id: string, of: "contacts" | "deals"): Gen
     yield rows.map((row) => row.row_id);
   } while (rows.length === PAGE_SIZE);
 }
+
+export const rowsAddedBy = (db: Db, id: string, table: string): string[] =>
+  db
+    .all<{ row_id: string }>(
+      "SELECT row_id FROM batch_changes WHERE batch_id = ? AND of = ? AND was IS NULL ORDER BY number",
+      id,
+      table,
+    )
+    .map(({ row_id }) => row_id);
 
 export interface UndoResult {
   /** The ids of the rows that the batch has added, by table, the newest first. */
