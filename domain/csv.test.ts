@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { csvCell, unguardCell } from "./csv.ts";
+import { csvCell, csvFile, unguardCell } from "./csv.ts";
 
 test.each([
   ["=1+1", "'=1+1"],
@@ -17,6 +17,18 @@ test.each([
   [12.5, "12.5"],
 ])("the cell %j is written as %j", (value, expected) => {
   expect(csvCell(value)).toBe(expected);
+});
+
+test("with decimal commas, only numbers get them, and a negative one stays a number", () => {
+  const rows = [
+    [{ decimal: "-12.50" }, 9.5, "-12.50", "Ann, Bo", "Ann; Bo"],
+    [{ decimal: "4829" }, null, "-12,50", "x,=1+1", "=1+1"],
+  ];
+  expect(csvFile(["Net tax", "Tax rate %"], rows, "comma").split("\r\n")).toEqual([
+    "\ufeffNet tax;Tax rate %",
+    `-12,50;9,5;-12.50;Ann, Bo;"Ann; Bo"`,
+    "4829;;'-12,50;x,'=1+1;'=1+1",
+  ]);
 });
 
 test.each(["+14155550100", "'tis", "Ann;=1+41;", "a;'=1", "x\n=1\n- oak", ";-)"])(

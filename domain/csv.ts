@@ -1,22 +1,46 @@
 /** Writes CSV files that spreadsheets can open safely, because no cell is run as a formula. */
 
-export type CsvValue = string | number | null | undefined;
+/** An amount or a rate as a program writes it, such as "-1234.50". Texts that only look like one stay as they are. */
+export interface Decimal {
+  decimal: string;
+}
+
+export type CsvValue = string | number | Decimal | null | undefined;
+
+/**
+ * How a file writes fractions. Where people write "1,5", spreadsheets expect that in files, too, and semicolons between
+ * the cells.
+ */
+export type Fractions = "point" | "comma";
+
+const SEPARATORS = { point: ",", comma: ";" };
 
 /** Starts with the UTF-8 byte order mark, so that Excel reads accents correctly. */
-export function csvFile(columns: string[], rows: CsvValue[][]): string {
-  return `\ufeff${[columns, ...rows].map((row) => row.map(csvCell).join(",")).join("\r\n")}`;
+export function csvFile(
+  columns: string[],
+  rows: CsvValue[][],
+  fractions: Fractions = "point",
+): string {
+  const lineOf = (row: CsvValue[]) =>
+    row.map((value) => csvCell(value, fractions)).join(SEPARATORS[fractions]);
+  return `\ufeff${[columns, ...rows].map(lineOf).join("\r\n")}`;
 }
 
 const FORMULA = /^[=+\-@\t\r]/;
 const NEGATIVE_NUMBER = /^-\d+(\.\d+)?$/;
 
-export function csvCell(value: CsvValue): string {
+export function csvCell(value: CsvValue, fractions: Fractions = "point"): string {
+  if (typeof value === "number" || (value && typeof value === "object")) {
+    const number = typeof value === "number" ? String(value) : value.decimal;
+    return fractions === "comma" ? number.replace(".", ",") : number;
+  }
   // Spreadsheets ignore null characters, so a formula could hide behind one.
-  const text = String(value ?? "").replaceAll("\0", "");
+  const text = (value ?? "").replaceAll("\0", "");
   const isFormula = FORMULA.test(text) && !NEGATIVE_NUMBER.test(text);
-  const inside = replaceInnerFormulas(text, (quotes) => `'${quotes}`);
+  const inside = replaceInnerFormulas(text, (quotes) => `'${quotes}`, INNER_FORMULA[fractions]);
   const guarded = isFormula ? `'${inside}` : inside;
-  return /[",\r\n]/.test(guarded) ? `"${guarded.replaceAll('"', '""')}"` : guarded;
+  const needsQuotes = /["\r\n]/.test(guarded) || guarded.includes(SEPARATORS[fractions]);
+  return needsQuotes ? `"${guarded.replaceAll('"', '""')}"` : guarded;
 }
 
 /** Removes the quote that `csvCell` has added to texts that look like formulas, such as phone numbers. */
@@ -25,14 +49,21 @@ export function unguardCell(text: string): string {
   return replaceInnerFormulas(plain, (quotes) => quotes.replace(/^'/, ""));
 }
 
-const INNER_FORMULA = /([;\t\r\n])('*"*)([=+\-@])(?= *[\p{L}\p{N}"'([{$.\\#_=+\-@])/gu;
+const INNER_FORMULA = {
+  point: /([;\t\r\n])('*"*)([=+\-@])(?= *[\p{L}\p{N}"'([{$.\\#_=+\-@])/gu,
+  comma: /([,\t\r\n])('*"*)([=+\-@])(?= *[\p{L}\p{N}"'([{$.\\#_=+\-@])/gu,
+};
 
 /**
- * Spreadsheets in much of Europe split cells at semicolons, and every line of a text. So a formula can also begin in
- * the middle of a text. Smileys and lists such as "- oak" are no formulas.
+ * In another country, spreadsheets split cells at the other separator, and every line of a text. So a formula can also
+ * begin in the middle of a text. Smileys and lists such as "- oak" are no formulas.
  */
-function replaceInnerFormulas(text: string, change: (quotes: string) => string): string {
-  return text.replace(INNER_FORMULA, (found, mark, quotes, sign, at) => {
+function replaceInnerFormulas(
+  text: string,
+  change: (quotes: string) => string,
+  innerFormula = INNER_FORMULA.point,
+): string {
+  return text.replace(innerFormula, (found, mark, quotes, sign, at) => {
     const isListed = /[\r\n]/.test(mark) && sign !== "=";
     return isListed && !hasCallInLine(text, at + 1) ? found : mark + change(quotes) + sign;
   });

@@ -1,6 +1,8 @@
 /** Backups, exports, printed records, and figures about the stored data. */
 import type { BillingReportKind } from "../../domain/api/billing/reports.ts";
 import type { RestoreReply } from "../../domain/api/data.ts";
+import type { Fractions } from "../../domain/csv.ts";
+import { writesCommaFractions } from "../../domain/typed.ts";
 import { group, request } from "../operation.ts";
 import type { IpcResult } from "../result.ts";
 
@@ -23,13 +25,22 @@ export interface AccountFigures {
   folder?: string;
 }
 
+/** The accountant's spreadsheet program reads fractions as this computer writes them. */
+const usualFractions = (): Fractions => (writesCommaFractions() ? "comma" : "point");
+
 export const exports = group("export", {
   /** Without ids, exports all. Returns the path, null if the user cancelled, or "" if there is nothing to export. */
   csv: request<
     (kind: "contacts" | "companies" | "deals" | "tasks", ids?: string[]) => string | null
   >(),
-  billingCsv: request<(list: "invoices" | "payments") => string | null>(),
-  reportCsv: request<(kind: BillingReportKind, from?: string, to?: string) => string | null>(),
+  billingCsv: request<(list: "invoices" | "payments", fractions?: Fractions) => string | null>({
+    fill: (list, fractions = usualFractions()) => [list, fractions],
+  }),
+  reportCsv: request<
+    (kind: BillingReportKind, from?: string, to?: string, fractions?: Fractions) => string | null
+  >({
+    fill: (kind, from = "", to = "", fractions = usualFractions()) => [kind, from, to, fractions],
+  }),
   /** Exports the whole account. */
   json: request<() => string | null>(),
   /** Says in a sentence what the last backup by `json` lacks because of damage. Null if it is complete. */

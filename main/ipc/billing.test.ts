@@ -83,6 +83,12 @@ test("invoices can be created, issued, paid, exported and voided", async () => {
     `2027-03-02,INV-0001,"'=SUM(A1), Inc",Cash,'@home,1000.00,USD`,
   );
   expect(lines("owed-by-age")).toHaveLength(2);
+  await api.export.billingCsv("payments", "comma");
+  await api.export.reportCsv("aging", "", "", "comma");
+  expect([lines("payments")?.[1], lines("owed-by-age")?.[1]]).toEqual([
+    "2027-03-02;INV-0001;'=SUM(A1), Inc;Cash;'@home;1000,00;USD",
+    expect.stringMatching(/^'=SUM\(A1\), Inc;INV-0001;2027-03-31;\d*;234,50;USD$/),
+  ]);
 
   expect(await api.invoices.openSavedPdf()).toEqual({ ok: false });
   expect(await api.quotes.savePdf("nobody")).toMatchObject({ ok: false, code: "NOT_FOUND" });

@@ -12,7 +12,7 @@ export function registerExportHandlers(endpoint: Endpoint, shell: Shell): void {
     json: () => exportBackup(shell),
     backupLacks,
     record: (kind, id) => exportRecordJson(shell, kind, id),
-    billingCsv: (list) => exportBillingCsv(shell, list),
-    reportCsv: (kind, from, to) => exportReportCsv(shell, kind, from, to),
+    billingCsv: (list, fractions) => exportBillingCsv(shell, list, fractions),
+    reportCsv: (kind, ...period) => exportReportCsv(shell, kind, ...period),
   });
 }

@@ -1,4 +1,4 @@
-import { csvFile } from "../../../domain/csv.ts";
+import { csvFile, type Decimal, type Fractions } from "../../../domain/csv.ts";
 import { PAYMENT_FIELDS } from "../../../domain/fields/payments.ts";
 import { keysOf } from "../../../domain/fields/table.ts";
 import { PAYMENT_METHODS } from "../../../domain/invoices.ts";
@@ -25,7 +25,11 @@ interface InvoiceLine {
   balance_minor: number;
 }
 
-export function invoicesCsv(account: Account): string {
+export const decimalOf = (minor: number, currency: string): Decimal => ({
+  decimal: fromMinorPreview(minor, currency),
+});
+
+export function invoicesCsv(account: Account, fractions?: Fractions): string {
   const rows = account.all<InvoiceLine>(
     `SELECT number, status, customer ->> 'name' AS customer, issue_date, due_date, currency,
        subtotal_minor, tax_minor, total_minor, paid_minor,
@@ -65,8 +69,9 @@ export function invoicesCsv(account: Account): string {
         row.paid_minor - row.credited_minor,
         row.credited_minor,
         row.balance_minor,
-      ].map((minor) => fromMinorPreview(minor, currency)),
+      ].map((minor) => decimalOf(minor, currency)),
     ]),
+    fractions,
   );
 }
 
@@ -76,7 +81,7 @@ interface PaymentLine extends PaymentRow {
 }
 
 /** Exports payments and refunds, but no credit notes or reversed payments. */
-export function paymentsCsv(account: Account): string {
+export function paymentsCsv(account: Account, fractions?: Fractions): string {
   const rows = account.all<PaymentLine>(
     `SELECT p.*, coalesce(i.number, q.number) AS number,
        coalesce(i.customer, q.customer) ->> 'name' AS customer
@@ -96,8 +101,9 @@ export function paymentsCsv(account: Account): string {
       row.number,
       row.customer,
       ...keysOf(others).map((key) => (key === "method" ? nameOf(row.method) : row[key])),
-      fromMinorPreview(row.amount_minor, row.currency),
+      decimalOf(row.amount_minor, row.currency),
       row.currency,
     ]),
+    fractions,
   );
 }

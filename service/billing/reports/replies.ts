@@ -7,9 +7,10 @@ import {
   type RevenueReport,
   type TaxReport,
 } from "../../../domain/api/billing/reports.ts";
-import { csvFile } from "../../../domain/csv.ts";
-import { fromMinorPreview, moneyValue } from "../../../domain/money.ts";
+import { csvFile, type Fractions } from "../../../domain/csv.ts";
+import { moneyValue } from "../../../domain/money.ts";
 import type { Account } from "../../core/store/account.ts";
+import { decimalOf } from "./lists-csv.ts";
 import {
   type Age,
   owedByCurrency,
@@ -23,7 +24,7 @@ import {
 
 interface Report {
   reply(account: Account, period: Period): BillingReport;
-  csv(account: Account, period: Period): string;
+  csv(account: Account, period: Period, fractions?: Fractions): string;
 }
 
 const AGES: Record<Age, string> = {
@@ -37,7 +38,7 @@ const AGES: Record<Age, string> = {
 export const REPORTS: Record<BillingReportKind, Report> = {
   aging: {
     reply: agingReport,
-    csv: (account) =>
+    csv: (account, _, fractions) =>
       csvFile(
         ["Customer", "Invoice", "Due date", "Days late", "Owed", "Currency"],
         owedInvoices(account).map((row) => [
@@ -45,14 +46,15 @@ export const REPORTS: Record<BillingReportKind, Report> = {
           row.number,
           row.due_date,
           row.days_late,
-          fromMinorPreview(row.owed, row.currency),
+          decimalOf(row.owed, row.currency),
           row.currency,
         ]),
+        fractions,
       ),
   },
   revenue: {
     reply: revenueReport,
-    csv: (account, period) =>
+    csv: (account, period, fractions) =>
       csvFile(
         ["Month", "Currency", "Payments", "Received", "Refunded", "Net"],
         receivedMoney(account, period).map((row) => [
@@ -60,14 +62,15 @@ export const REPORTS: Record<BillingReportKind, Report> = {
           row.currency,
           row.payments,
           ...[row.received, row.refunded, row.received - row.refunded].map((minor) =>
-            fromMinorPreview(minor, row.currency),
+            decimalOf(minor, row.currency),
           ),
         ]),
+        fractions,
       ),
   },
   tax: {
     reply: taxReport,
-    csv: (account, period) =>
+    csv: (account, period, fractions) =>
       csvFile(
         [
           "Currency",
@@ -80,18 +83,19 @@ export const REPORTS: Record<BillingReportKind, Report> = {
           "Net tax",
         ],
         taxedMoney(account, period).map((row) => {
-          const text = (minor: number) => fromMinorPreview(minor, row.currency);
+          const amount = (minor: number) => decimalOf(minor, row.currency);
           return [
             row.currency,
-            row.rate ?? "No tax",
+            row.rate === null ? "No tax" : { decimal: row.rate },
             row.invoices,
-            text(row.invoiced_net),
-            text(row.invoiced_tax),
+            amount(row.invoiced_net),
+            amount(row.invoiced_tax),
             row.credit_notes,
-            text(row.credited_tax),
-            text(row.invoiced_tax - row.credited_tax),
+            amount(row.credited_tax),
+            amount(row.invoiced_tax - row.credited_tax),
           ];
         }),
+        fractions,
       ),
   },
 };

@@ -9,18 +9,25 @@ import { REPORTS } from "./replies.ts";
 
 /** Invalid dates are ignored. */
 const limit = z.iso.date().optional().catch(undefined);
-const query = z.object({ from: limit, to: limit, format: z.literal("csv").optional() });
+/** The window asks for commas where the computer's language has them. Scripts and older desktops get points. */
+const listQuery = z.object({ fractions: z.enum(["point", "comma"]).optional() });
+const query = listQuery.extend({ from: limit, to: limit, format: z.literal("csv").optional() });
 
 export function reportRoutes(app: App): void {
   app.get("/invoices/reports/:kind", (c) => {
     const kind = c.req.param("kind");
     if (!isReport(kind)) throw refuse("NOT_FOUND", "Unknown report");
-    const { format, ...period } = readQuery(c, query);
+    const { format, fractions, ...period } = readQuery(c, query);
     const { reply, csv } = REPORTS[kind];
-    return format ? asCsv(c, csv(c.var.account, period)) : c.json(reply(c.var.account, period));
+    return format
+      ? asCsv(c, csv(c.var.account, period, fractions))
+      : c.json(reply(c.var.account, period));
   });
-  app.get("/export/invoices.csv", (c) => asCsv(c, invoicesCsv(c.var.account)));
-  app.get("/export/payments.csv", (c) => asCsv(c, paymentsCsv(c.var.account)));
+  for (const [list, csv] of Object.entries({ invoices: invoicesCsv, payments: paymentsCsv })) {
+    app.get(`/export/${list}.csv`, (c) =>
+      asCsv(c, csv(c.var.account, readQuery(c, listQuery).fractions)),
+    );
+  }
 }
 
 const isReport = (kind: string): kind is keyof typeof REPORTS => Object.hasOwn(REPORTS, kind);
