@@ -52,7 +52,7 @@ test("a stored day is written in words, except in links, and nobody is greeted b
   const text = "Hi {{first_name}}, your photos of {{cf.wedding}} ({{cf.code}})";
   const fill = (options: TemplateOptions) => fillTemplateVariables(text, contact, options);
   expect(fill({})).toBe("Hi, your photos of Saturday, March 20, 2027 (2027-03-99)");
-  expect(fill({ country: "IE" })).toContain("Saturday, 20 March 2027");
+  expect(fill({ country: "IE" })).toContain("Saturday 20 March 2027");
   expect(fill({ isData: true })).toBe("Hi grace.cote, your photos of 2027-03-20 (2027-03-99)");
 });
 

@@ -5,7 +5,7 @@
 import { closeGaps, GAP } from "./missing-values.ts";
 import { hasOwnFirstName } from "./names.ts";
 import { smsPhoneOf } from "./phone.ts";
-import { writesDayFirst } from "./typed.ts";
+import { englishOf } from "./typed.ts";
 
 /** The contact whose values are filled in. Missing values become empty. */
 export interface TemplateContact {
@@ -230,8 +230,10 @@ const textOf = (value: unknown) => String(value ?? "");
 /** Writes "Saturday, March 20, 2027" for 2027-03-20. Returns other values unchanged. */
 function dayInWords(value: string, country = "US"): string {
   if (!/^\d{4}-\d\d-\d\d$/.test(value) || Number.isNaN(Date.parse(value))) return value;
-  const english = writesDayFirst(country) ? "en-GB" : "en-US";
-  return new Date(value).toLocaleDateString(english, { dateStyle: "full", timeZone: "UTC" });
+  return new Date(value).toLocaleDateString(englishOf(country), {
+    dateStyle: "full",
+    timeZone: "UTC",
+  });
 }
 
 export const priceOf = (cents: number, currency = "USD"): string =>

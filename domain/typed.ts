@@ -159,6 +159,14 @@ export function writesDayFirst(country?: string): boolean {
   return parts.indexOf("day") < parts.indexOf("month");
 }
 
+/** Returns the English of a country, because people there write "Tuesday, 9 March 2027 at 16:00", or "March 9" and "4 PM". */
+export function englishOf(country: string): string {
+  if (country === "US" || country === "CA") return "en-US";
+  const english = `en-${country}`;
+  const { locale } = new Intl.DateTimeFormat(english).resolvedOptions();
+  return locale === english ? english : writesDayFirst(country) ? "en-GB" : "en-US";
+}
+
 const regionOf = (locale: string) => new Intl.Locale(locale).maximize().region ?? "US";
 
 /**

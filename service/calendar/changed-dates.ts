@@ -50,7 +50,7 @@ export function changeLines(
   if (!lastNamed || !(isSummed || endsEarlier(account, booking, lastNamed))) return lines;
   return [
     ...lines,
-    `So it is with all later dates${toldRule(booking, lastNamed.from)}.`,
+    `So it is with all later dates${toldRule(account, booking, lastNamed.from)}.`,
     ...keptLines(account, booking, what, lastNamed.from),
   ];
 }

@@ -112,7 +112,7 @@ function importBookings(
     timezone,
     sample_times: wanted
       .slice(0, 3)
-      .map(({ start }) => timeInWords(new Date(start).toISOString(), timezone)),
+      .map(({ start }) => timeInWords(tx, new Date(start).toISOString(), timezone)),
     columns,
   };
 }

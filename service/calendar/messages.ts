@@ -45,9 +45,9 @@ export function newsMessage(
   return message(service, account, booking, titleFor(booking), (what, link) => [
     firstLine(account, booking, what, link?.label === QUESTION),
     ...details(account, booking),
-    ...(isRegular && next?.repeats ? [repeatSentence(next)] : []),
+    ...(isRegular && next?.repeats ? [repeatSentence(account, next)] : []),
     ...(isRegular ? later : news.parts).map((part) =>
-      partInWords(part, account.now().toISOString()),
+      partInWords(account, part, account.now().toISOString()),
     ),
     ...changeLines(account, booking, what, news.moved),
   ]);
@@ -108,7 +108,7 @@ function repeatMessage(
   const [{ first, stretch }] = parts;
   return message(service, account, booking, "New time", (what) => [
     `${what} has new dates.`,
-    ...parts.map((part) => partInWords(part, account.now().toISOString())),
+    ...parts.map((part) => partInWords(account, part, account.now().toISOString())),
     ...(former ? [`This replaces ${former}.`] : []),
     ...(stretch.location ? [`Where: ${locationForGuest(stretch.location)}`] : []),
     ...changeLines(account, booking, what, moved),

@@ -60,7 +60,7 @@ export function newsFor(db: Db, booking: Booking, now: string): News | undefined
 function repeatNews(db: Db, booking: Booking, moved: MovedDate[], now: string): News | undefined {
   const coming = comingParts(db, booking.task_id, now);
   const part = coming.at(-1);
-  const change = part && findRuleChange(booking, part, moved);
+  const change = part && findRuleChange(db, booking, part, moved);
   if (!change) return undefined;
   const { former, knownFrom, isOtherRule, isLonger, isShorter } = change;
   const [first] = moved;
@@ -99,11 +99,12 @@ function repeatNews(db: Db, booking: Booking, moved: MovedDate[], now: string): 
 
 /** Returns undefined if the guest needn't hear of the rule. */
 function findRuleChange(
+  db: Db,
   { told_dates, told_repeat }: Booking,
   part: RepeatPart,
   moved: MovedDate[],
 ): RepeatChange | undefined {
-  if (told_repeat) return compareRepeat(part, told_repeat);
+  if (told_repeat) return compareRepeat(db, part, told_repeat);
   // The meeting has just begun to repeat, or the booking comes from a backup that doesn't name the rule.
   const isRuleNew = !told_dates || moved.length > MAX_DATES;
   return isRuleNew

@@ -104,37 +104,41 @@ export interface RepeatChange {
 }
 
 /** Compares the last part of a series with what its guest was told. */
-export function compareRepeat({ stretch }: RepeatPart, told_repeat: string): RepeatChange {
+export function compareRepeat(db: Db, { stretch }: RepeatPart, told_repeat: string): RepeatChange {
   const told: ToldRepeat = JSON.parse(told_repeat);
   const { from: knownFrom = "" } = told;
   const until = lastDay(stretch);
   const isOtherRule = told.rule !== ruleOf(stretch);
   const isLonger = Boolean(told.until && (!until || until > told.until));
   const isShorter = told.until !== undefined && until !== null && until < (told.until ?? "9999");
-  const former = ruleInWords(told.rule) + untilWhen(told.until ?? null, " ");
+  const former = ruleInWords(db, told.rule) + untilWhen(db, told.until ?? null, " ");
   return { former, knownFrom, isOtherRule, isLonger, isShorter };
 }
 
 /** "It repeats every week until Tuesday, May 25, 2027." */
-export const repeatSentence = ({ stretch }: RepeatPart): string =>
-  `It repeats ${everyPeriod(stretch.rule, null)}${untilWhen(lastDay(stretch), " ")}.`;
+export const repeatSentence = (db: Db, { stretch }: RepeatPart): string =>
+  `It repeats ${everyPeriod(stretch.rule, null)}${untilWhen(db, lastDay(stretch), " ")}.`;
 
 /** "From Monday, February 1: every Monday at 5:00 PM, Pacific Time" */
-export function partInWords({ stretch, first }: RepeatPart, now: string): string {
+export function partInWords(db: Db, { stretch, first }: RepeatPart, now: string): string {
   const { zone } = stretch;
-  const from = dayInWords(first, zone).replace(`, ${now.slice(0, 4)}`, "");
+  const from = dayInWords(db, first, zone).replace(new RegExp(`,? ${now.slice(0, 4)}$`), "");
   const clock = isOfWholeDays(stretch) ? "" : `, ${zoneInWords(zone, new Date(first))}`;
-  return `From ${from}: ${ruleInWords(ruleOf(stretch))}${clock}${untilWhen(lastDay(stretch), ", ")}`;
+  return `From ${from}: ${ruleInWords(db, ruleOf(stretch))}${clock}${untilWhen(db, lastDay(stretch), ", ")}`;
 }
 
 /**
  * " (every Monday at 5:00 PM)": says which series is meant, because a customer may have several of the same name. Empty
  * if the dates from `start` on followed more than one rule.
  */
-export function toldRule({ told_repeat }: Pick<KnownDates, "told_repeat">, start: string): string {
+export function toldRule(
+  db: Db,
+  { told_repeat }: Pick<KnownDates, "told_repeat">,
+  start: string,
+): string {
   const told: ToldRepeat | null = told_repeat && JSON.parse(told_repeat);
   const isOne = told && (told.from ?? "") <= start.slice(0, 10);
-  return isOne ? ` (${ruleInWords(told.rule)})` : "";
+  return isOne ? ` (${ruleInWords(db, told.rule)})` : "";
 }
 
 /** Whether a guest was told that a series goes on after this day. */
@@ -144,13 +148,15 @@ export function knowsLaterDates({ told_repeat }: Pick<KnownDates, "told_repeat">
 }
 
 /** "every Monday at 5:00 PM" */
-function ruleInWords(told: string): string {
+function ruleInWords(db: Db, told: string): string {
   const [rule = "", day = "", time = ""] = told.split(" ");
   const often =
     rule === "FREQ=WEEKLY"
       ? `every ${WEEKDAYS[Number(day) - 1]}`
       : everyPeriod(rule, rule === "FREQ=MONTHLY" ? Number(day) : null);
-  return time === MIDNIGHT ? often : `${often} at ${clockInWords(`2027-01-01T${time}Z`, "UTC")}`;
+  return time === MIDNIGHT
+    ? often
+    : `${often} at ${clockInWords(db, `2027-01-01T${time}Z`, "UTC")}`;
 }
 
 const WEEKDAYS = ["Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"];
@@ -162,5 +168,5 @@ const everyPeriod = (rule: string, day: number | null): string =>
     ? "every day from Monday to Friday"
     : ruleLabel(rule, day).replace("Every", "every");
 
-const untilWhen = (last: string | null, separator: string): string =>
-  last ? `${separator}until ${dayInWords(last, "UTC")}` : "";
+const untilWhen = (db: Db, last: string | null, separator: string): string =>
+  last ? `${separator}until ${dayInWords(db, last, "UTC")}` : "";

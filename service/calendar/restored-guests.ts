@@ -92,7 +92,7 @@ function describeGuest(db: Db, booking: Booking): string {
 
 function differencesInWords(tx: Tx, booking: Booking, news: News): string[] {
   if (news.kind === "repeat") {
-    return [`The guest expects other dates${toldRule(booking, tx.now)}.`];
+    return [`The guest expects other dates${toldRule(tx, booking, tx.now)}.`];
   }
   const differences = differencesIn(booking, news);
   const more = differences.length - MAX_DATES;

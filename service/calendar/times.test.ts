@@ -12,11 +12,14 @@ test.each([
     "03T21:00",
     "Monday, March 1, 2027 at 9:00 AM to Wednesday, March 3, 2027 at 4:00 PM, Eastern Time",
   ],
+  ["01T14:00", "01T15:00", "Monday, 1 March 2027 at 09:00, Eastern Time", "GB"],
+  ["01T19:00", "01T20:00", "Monday, 1 March 2027 at 2:00 pm, Eastern Time", "AU"],
 ])(
   "customers read when a job from %s to %s begins, and the day on which it ends",
   async (...job) => {
     const { account, call } = await testService().signUp();
-    await call("PATCH", "/me", { timezone: "America/Toronto" });
+    const [, , , country = "CA"] = job;
+    await call("PATCH", "/me", { timezone: "America/Toronto", country });
     const [first_start = "", first_end = ""] = job.slice(0, 2).map((time) => `2027-03-${time}:00Z`);
     const booking = { first_start, first_end, timezone: "America/Toronto" };
     expect(describeTimes(account, booking, first_start)).toBe(job[2]);

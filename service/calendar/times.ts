@@ -1,6 +1,8 @@
-/** Writes times as customers read them. */
+/** Writes times as customers read them, in the English of the shop's country. */
+import { englishOf } from "../../domain/typed.ts";
 import { endAfterMove, wholeDaysOf } from "../../domain/whole-days.ts";
 import { dateKeyInZone, zoneInWords } from "../../domain/zones.ts";
+import { accountCountry } from "../core/settings/country.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import type { Booking } from "./rows.ts";
@@ -13,7 +15,7 @@ type Dated = Pick<Booking, "first_start" | "first_end" | "timezone">;
  */
 export function describeStart(db: Db, booking: Dated, start: string): string {
   const days = wholeDaysFrom(db, booking, start);
-  return days ? dayInWords(days.first, "UTC") : timeWithZone(booking.timezone, start);
+  return days ? dayInWords(db, days.first, "UTC") : timeWithZone(db, booking.timezone, start);
 }
 
 /** Says when a meeting begins, and when it ends if that is on another day. */
@@ -21,11 +23,11 @@ export function describeTimes(db: Db, booking: Dated, start: string): string {
   const days = wholeDaysFrom(db, booking, start);
   if (!days) {
     const end = endOnLaterDay(db, booking, start);
-    const from = end ? `${timeInWords(start, booking.timezone)} to ` : "";
-    return from + timeWithZone(booking.timezone, end ?? start);
+    const from = end ? `${timeInWords(db, start, booking.timezone)} to ` : "";
+    return from + timeWithZone(db, booking.timezone, end ?? start);
   }
   const last = Temporal.PlainDate.from(days.after).subtract({ days: 1 }).toString();
-  return [...new Set([days.first, last])].map((day) => dayInWords(day, "UTC")).join(" to ");
+  return [...new Set([days.first, last])].map((day) => dayInWords(db, day, "UTC")).join(" to ");
 }
 
 /** Returns the whole days of a meeting that begins at `start`, or null if it has a time of day. */
@@ -45,17 +47,21 @@ const endOf = (db: Db, { first_start, first_end }: Omit<Dated, "timezone">, star
   endAfterMove({ due_at: first_start, end_at: first_end }, start, accountZone(db));
 
 /** "Thursday, May 21, 2026 at 1:00 PM, Pacific Time" */
-export const timeWithZone = (zone: string, time: string): string =>
-  `${timeInWords(time, zone)}, ${zoneInWords(zone, new Date(time))}`;
+export const timeWithZone = (db: Db, zone: string, time: string): string =>
+  `${timeInWords(db, time, zone)}, ${zoneInWords(zone, new Date(time))}`;
 
 /** "Thursday, May 21, 2026" */
-export const dayInWords = (time: string, timeZone: string): string =>
-  new Date(time).toLocaleDateString("en", { dateStyle: "full", timeZone });
+export const dayInWords = (db: Db, time: string, timeZone: string): string =>
+  new Date(time).toLocaleDateString(englishIn(db), { dateStyle: "full", timeZone });
 
 /** "1:00 PM" */
-export const clockInWords = (time: string, timeZone: string): string =>
-  new Date(time).toLocaleTimeString("en", { timeStyle: "short", timeZone }).replace(/\s/g, " ");
+export const clockInWords = (db: Db, time: string, timeZone: string): string =>
+  new Date(time)
+    .toLocaleTimeString(englishIn(db), { timeStyle: "short", timeZone })
+    .replace(/\s/g, " ");
 
 /** "Thursday, May 21, 2026 at 1:00 PM" */
-export const timeInWords = (time: string, timeZone: string): string =>
-  `${dayInWords(time, timeZone)} at ${clockInWords(time, timeZone)}`;
+export const timeInWords = (db: Db, time: string, timeZone: string): string =>
+  `${dayInWords(db, time, timeZone)} at ${clockInWords(db, time, timeZone)}`;
+
+const englishIn = (db: Db): string => englishOf(accountCountry(db));

@@ -8,7 +8,7 @@ type Ending = Pick<RequestRow, "expires_at" | "status" | "voided_at">;
 
 /** A document expires at the midnight after its last day. */
 export const lastDay = (db: Db, { expires_at }: Pick<Ending, "expires_at">): string =>
-  dayInWords(new Date(Date.parse(expires_at) - 1).toISOString(), accountZone(db));
+  dayInWords(db, new Date(Date.parse(expires_at) - 1).toISOString(), accountZone(db));
 
 /** Whether the document has expired, or had expired when it was voided. */
 export const isTooLate = ({ status, expires_at, voided_at }: Ending, now: string): boolean =>

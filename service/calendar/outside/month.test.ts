@@ -105,7 +105,7 @@ test("the shop, its guests and two outside calendars each change half of a month
        JOIN bookings b ON m.to_json LIKE '%' || b.email || '%' WHERE b.name = ? ORDER BY m.rowid DESC`,
       contact_name,
     );
-    expect(told?.text).toContain(timeWithZone(told?.zone ?? "", due_at ?? ""));
+    expect(told?.text).toContain(timeWithZone(maya.account, told?.zone ?? "", due_at ?? ""));
     expect(told?.text).toContain(`Where: ${location}`);
   }
 });

@@ -62,8 +62,8 @@ export function inWords(db: Db, values: RunValues, guestZone?: string): Template
       if (text && typeof cents === "number") return priceOf(cents, accountCurrency(db));
       if (!DATE_OR_TIME.test(text) || Number.isNaN(Date.parse(text))) return text;
       const zone = text.includes("T") ? accountZone(db) : "UTC";
-      if (wholeDaysOf({ due_at: text }, zone)) return dayInWords(text, zone);
-      return guestZone ? timeWithZone(guestZone, text) : timeInWords(text, zone);
+      if (wholeDaysOf({ due_at: text }, zone)) return dayInWords(db, text, zone);
+      return guestZone ? timeWithZone(db, guestZone, text) : timeInWords(db, text, zone);
     },
   };
 }
