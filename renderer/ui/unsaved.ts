@@ -23,6 +23,12 @@ export function useUnsavedChanges(isUnsaved: boolean, forget: () => void): () =>
 
 export const hasUnsavedChanges = (): boolean => unsaved.size > 0;
 
+/**
+ * Call it when a link leaves a form only for a moment. The user isn't asked, because `useForm` keeps the text for the way
+ * back.
+ */
+export const keepForLater = (): void => unsaved.clear();
+
 export async function mayLeave(): Promise<boolean> {
   if (!hasUnsavedChanges()) return true;
   if (!(await confirmDiscardChanges())) return false;

@@ -7,6 +7,7 @@ import { Combobox, type ComboboxOption } from "../../ui/combobox.tsx";
 import { FormField } from "../../ui/form.tsx";
 import { namedFirst } from "../../ui/search.ts";
 import { useSearch } from "../../ui/use-search.ts";
+import { MissingAddress } from "./missing-address.tsx";
 import type { EditorState } from "./use-editor.ts";
 import type { BilledRecord } from "./values.ts";
 
@@ -69,6 +70,9 @@ export function CustomerField({ editor }: { editor: EditorState }) {
             .filter(Boolean)
             .join(" · ")}
         </p>
+      )}
+      {customer?.kind === "company" && (
+        <MissingAddress companyId={customer.id} kind={editor.kind} />
       )}
     </div>
   );

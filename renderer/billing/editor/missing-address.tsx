@@ -1,0 +1,32 @@
+import { Link } from "react-router";
+import { apiClient } from "../../api/client.ts";
+import { keepForLater } from "../../ui/unsaved.ts";
+import { useLoad } from "../../ui/use-load.ts";
+import type { DocumentKind } from "../kinds.ts";
+import { findProfile } from "./setup.ts";
+
+/** Companies in the EU send back invoices without their address. */
+export function MissingAddress({ companyId, kind }: { companyId: string; kind: DocumentKind }) {
+  const isMissing = useLoad(async () => {
+    const [company, profile] = await Promise.all([
+      apiClient.companies.get(companyId),
+      findProfile({ kind: "company", id: companyId }),
+    ]);
+    return company?.addresses_json === "[]" && !profile?.billing_address;
+  }, [companyId]);
+  return (
+    isMissing.state === "loaded" &&
+    isMissing.value && (
+      <p className="text-small text-warning">
+        This company has no address, so the {kind} shows none.{" "}
+        <Link
+          to={`/companies/${companyId}`}
+          onClick={keepForLater}
+          className="font-medium underline"
+        >
+          Add its address
+        </Link>
+      </p>
+    )
+  );
+}
