@@ -105,7 +105,11 @@ const ConsentRecord = ({ record, isOptedOut, onRemove }: ConsentRecordProps) => 
   <>
     <span className="flex items-baseline justify-between gap-2 text-body">
       {describeConsent(record)}
-      <button type="button" onClick={onRemove} className="text-second text-small hover:text-danger">
+      <button
+        type="button"
+        onClick={onRemove}
+        className="shrink-0 text-second text-small hover:text-danger"
+      >
         Remove
       </button>
     </span>
