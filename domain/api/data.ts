@@ -8,6 +8,11 @@ export interface Backup {
   page_names?: { slug: string; left_at: string | null }[];
   /** The settings that belong to the backup. */
   settings?: object;
+  /**
+   * Work that goes on on a new computer, such as runs of workflows that wait for a date. It isn't in `tables`, because older
+   * versions refuse a backup with a table that they don't know.
+   */
+  waiting?: Record<string, unknown[]>;
   tables?: Record<string, unknown[]>;
   /** How many rows of a table, or files, were damaged or missing. Null if the number is unknown. It is written last. */
   missing?: Record<string, number | null>;

@@ -9,7 +9,7 @@ import { readPageNames } from "../core/settings/page-names.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import type { Account } from "../core/store/account.ts";
 import { readerOf } from "../core/store/sqlite.ts";
-import { tablesWhere } from "../core/store/tables.ts";
+import { type Tables, tablesWhere } from "../core/store/tables.ts";
 import { streamOf } from "../core/stream.ts";
 import { htmlForBackup } from "../email/backup.ts";
 import { readSettings } from "./backup-settings.ts";
@@ -18,6 +18,9 @@ import { readableRows } from "./readable-rows.ts";
 export function backupTables(account: Account): string[] {
   return tablesWhere(account.tables, ({ backup }) => backup === "replaced" || backup === "added");
 }
+
+export const waitingTables = (tables: Tables): string[] =>
+  tablesWhere(tables, ({ waiting }) => waiting !== undefined);
 
 export function backupStream(service: Service, account: Account): ReadableStream<Uint8Array> {
   return streamOf(backupText(account, readPageNames(service, account.id)));
@@ -36,30 +39,34 @@ async function* backupText(account: Account, pageNames: object): AsyncGenerator<
   try {
     reader.exec("BEGIN");
     const db = readerOf(reader);
-    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "page_names": ${indented(pageNames, "\n  ")},\n  "settings": ${indented(readSettings(db) ?? {}, "\n  ")},\n  "tables": {`;
-    for (const [i, table] of backupTables(account).entries()) {
-      text += `${i ? "," : ""}\n    "${table}": [`;
-      const { columns, rows } = readableRows(reader, table);
-      const fileColumns = Object.keys(account.tables[table]?.files ?? {}).map((c) =>
-        columns.indexOf(c),
-      );
-      const id = columns.indexOf("id");
-      const keys = columns.map(keyOf);
-      let separator = "";
-      let next = rows.next();
-      for (; !next.done; next = rows.next()) {
-        const row = next.value;
-        for (const at of fileColumns) if (row[at]) files.add(String(row[at]));
-        const format = table === "email_messages" ? htmlForBackup(db, String(row[id])) : {};
-        text += separator + rowText(keys, row, format);
-        separator = ",";
-        if (text.length < CHUNK) continue;
-        yield encoder.encode(text);
-        text = "";
-        await setImmediate();
+    let text = `{\n  "schema_version": 2,\n  "created_at": "${account.now().toISOString()}",\n  "timezone": ${JSON.stringify(accountZone(account))},\n  "page_names": ${indented(pageNames, "\n  ")},\n  "settings": ${indented(readSettings(db) ?? {}, "\n  ")},`;
+    const groups = { waiting: waitingTables(account.tables), tables: backupTables(account) };
+    for (const [group, tables] of Object.entries(groups)) {
+      text += `${group === "tables" ? "\n  }," : ""}\n  "${group}": {`;
+      for (const [i, table] of tables.entries()) {
+        text += `${i ? "," : ""}\n    "${table}": [`;
+        const { columns, rows } = readableRows(reader, table, account.tables[table]?.waiting);
+        const fileColumns = Object.keys(account.tables[table]?.files ?? {}).map((c) =>
+          columns.indexOf(c),
+        );
+        const id = columns.indexOf("id");
+        const keys = columns.map(keyOf);
+        let separator = "";
+        let next = rows.next();
+        for (; !next.done; next = rows.next()) {
+          const row = next.value;
+          for (const at of fileColumns) if (row[at]) files.add(String(row[at]));
+          const format = table === "email_messages" ? htmlForBackup(db, String(row[id])) : {};
+          text += separator + rowText(keys, row, format);
+          separator = ",";
+          if (text.length < CHUNK) continue;
+          yield encoder.encode(text);
+          text = "";
+          await setImmediate();
+        }
+        if (next.value !== 0) missing[table] = next.value;
+        text += separator ? "\n    ]" : "]";
       }
-      if (next.value !== 0) missing[table] = next.value;
-      text += separator ? "\n    ]" : "]";
     }
     const missingCount = [...files].filter((id) => !hasFile(account, id)).length;
     if (missingCount > 0) missing[STORED_FILES] = missingCount;

@@ -11,18 +11,22 @@ export interface ReadableRows {
 /** More row ids than a damaged page can hide. */
 const MAX_TRIES = 100_000;
 
-export function readableRows(db: DatabaseSync, table: string): ReadableRows {
-  const statement = db.prepare(`SELECT rowid, * FROM ${table} WHERE rowid >= ? ORDER BY rowid`);
+/** `condition` is in SQL. */
+export function readableRows(db: DatabaseSync, table: string, condition = "1"): ReadableRows {
+  const statement = db.prepare(
+    `SELECT rowid, * FROM ${table} WHERE rowid >= ? AND ${condition} ORDER BY rowid`,
+  );
   // Arrays are twice as fast as objects.
   statement.setReturnArrays(true);
   const columns = statement.columns().map(({ name }) => name);
-  const rows = readActiveRows(db, table, statement, columns.indexOf("deleted_at"));
+  const from = `${table} WHERE ${condition}`;
+  const rows = readActiveRows(db, from, statement, columns.indexOf("deleted_at"));
   return { columns: columns.slice(1), rows };
 }
 
 function* readActiveRows(
   db: DatabaseSync,
-  table: string,
+  from: string,
   statement: StatementSync,
   deletedAt: number,
 ): ReadableRows["rows"] {
@@ -47,7 +51,7 @@ function* readActiveRows(
   }
   try {
     // Damage may also hide rows without an error. This counts the entries of the smallest index, which still has them.
-    const { n } = db.prepare(`SELECT count(*) AS n FROM ${table}`).get() as { n: number };
+    const { n } = db.prepare(`SELECT count(*) AS n FROM ${from}`).get() as { n: number };
     return Math.max(0, n - read);
   } catch {
     return isWhole ? 0 : null;

@@ -16,13 +16,15 @@ import { refuse } from "../core/refusal.ts";
 import type { Tx } from "../core/store/account.ts";
 import { foldAgain } from "../core/store/folded.ts";
 import { noteNumbersSetBack, noteRestored } from "../core/store/restored.ts";
+import type { Value } from "../core/store/sqlite.ts";
 import { cascadingLinks, type Tables, tablesWhere } from "../core/store/tables.ts";
 import { placeRestoredDeals } from "../deals/deals.ts";
 import { planRestoredDocuments } from "../documents/daily-job.ts";
 import { restoreHtml } from "../email/backup.ts";
 import { backupTranslator } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
-import { keepOlderRuns, planRestoredSchedules } from "../workflows/workflows.ts";
+import { deleteNewerRuns, planRestoredWorkflows } from "../workflows/after-restore.ts";
+import { waitingTables } from "./backup.ts";
 import { type BackupContent, type BackupRow, storeRows } from "./backup-rows.ts";
 import { fillSettings } from "./backup-settings.ts";
 import { removeDefaults } from "./default-stages.ts";
@@ -37,6 +39,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   const { settled_currency } = storedSettings(tx);
   const restoreKnownDates = keepKnownDates(tx);
   clearForBackup(tx, tablesInBackup);
+  deleteNewerRuns(tx, backup.madeAt);
   // Only these tables can still hold rows that the backup brings, too.
   const added = tablesWhere(tx.tables, ({ backup }) => backup === "added");
   const { reply, days } = storeBackup(tx, tables, backup, added);
@@ -54,7 +57,6 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   if (!hasNumbers && hasIssuedNumbers(tx)) noteNumbersSetBack(tx);
   finishRestore(tx);
   restorePayments(tx, backup.madeAt);
-  keepOlderRuns(tx, backup.madeAt);
   const isInUse = (table: string) =>
     tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
   const kept_tables = tables.filter((table) => !tablesInBackup.includes(table) && isInUse(table));
@@ -101,16 +103,29 @@ const hasIssuedNumbers = (tx: Tx) =>
 function storeBackup(tx: Tx, tables: string[], backup: BackupContent, matched: string[]) {
   const days = backupTranslator(tx, backup.timezone);
   const match = matchExisting(tx, matched);
-  const reply = storeRows(tx, tables, uniqueFirst(tx.tables, backup), (table, row) =>
-    match(table, days.translate(table, restoreHtml(tx, table, row))),
+  const known = [...tables, ...waitingTables(tx.tables)];
+  const reply = storeRows(tx, known, uniqueFirst(tx.tables, backup), (table, row) =>
+    isFinished(tx, table, row.id)
+      ? null
+      : match(table, days.translate(table, restoreHtml(tx, table, row))),
   );
   return { reply, days };
+}
+
+/** Returns whether work that waited when the backup was made has been done here since. */
+function isFinished(tx: Tx, table: string, id: Value): boolean {
+  const waiting = tx.tables[table]?.waiting;
+  return (
+    waiting !== undefined &&
+    tx.get(`SELECT 1 FROM ${table} WHERE id = ? AND NOT (${waiting})`, id) !== undefined
+  );
 }
 
 /** Puts rows first that are unique by name, such as tags, so that the rows that point to them can be changed. */
 function uniqueFirst(tables: Tables, { tables: all, rows }: BackupContent): Iterable<BackupRow> {
   const first = tablesWhere(tables, ({ same }) => same !== undefined);
-  return rows([...first, ...all.filter((table) => !first.includes(table))]);
+  const others = all.filter((table) => !first.includes(table));
+  return rows([...first, ...others, ...waitingTables(tables)]);
 }
 
 /**
@@ -129,7 +144,7 @@ function finishRestore(tx: Tx): void {
   pauseRestored(tx);
   planAllMessages(tx);
   planRestoredDocuments(tx);
-  planRestoredSchedules(tx);
+  planRestoredWorkflows(tx);
   const dealsWithoutStage = tx.all<{ id: string }>(
     `SELECT id FROM deals WHERE deleted_at IS NULL
      AND stage_id NOT IN (SELECT id FROM deal_stages WHERE deleted_at IS NULL)`,

@@ -10,7 +10,7 @@ import { comingSteps } from "./coming-steps.ts";
 import { isPausedByUser, type Workflow } from "./rows.ts";
 import { endRun, type Run } from "./runs.ts";
 import { clockTime, inWords } from "./steps/context.ts";
-import { valuesOf } from "./values.ts";
+import { recordOf, valuesOf } from "./values.ts";
 
 const REASONS = {
   late: {
@@ -42,8 +42,9 @@ export function leaveOut(
   addToOwnerTask(tx, { title: `The workflow “${workflow.name}” ${what}`, notes }, lines);
 }
 
-/** "Ada Tessier: Create task “Call Ada”, Send SMS". Returns undefined if the run had nothing left to do. */
+/** "Ada Tessier: Create task “Call Ada”, Send SMS". Returns undefined if there was nothing left to do. */
 function describe(tx: Tx, run: Run, steps: WorkflowStep[]): string | undefined {
+  if (!recordOf(tx, run)) return undefined;
   const actions = [...comingSteps(tx, run, steps)].filter(({ type }) => type !== "delay");
   if (actions.length === 0) return undefined;
   const values = valuesOf(tx, run);

@@ -5,6 +5,7 @@ import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { backupOf, password, restore } from "../data/testing.ts";
 import { mailAccount, mailTest, rawMail } from "../email/testing.ts";
 import { ADA, callShop, OWN } from "../phone/testing.ts";
+import { testService } from "../testing.ts";
 import { step, workflowsOf } from "./testing.ts";
 
 const answer = step("send_sms", { body: "We call you back." });
@@ -69,6 +70,50 @@ test("a restored appointment keeps its reminder", async () => {
   await workflows.settle();
   expect(twilio.texts.map(({ body }) => body.split("\n")[0])).toEqual(["Tomorrow"]);
 });
+
+test.each([
+  [
+    "a new computer",
+    ["The workflow “Welcome” may have left people out", "Renewal: call Ada", "Renewal: call Bea"],
+  ],
+  ["the same computer", ["Renewal: call Ada", "Renewal: call Bea"]],
+])(
+  "after a backup was restored on %s, runs that wait go on, and nothing is done twice",
+  async (computer, expected) => {
+    const on = testService();
+    const [old, fresh] = [await on.signUp(), await on.signUp()];
+    const workflows = workflowsOf(old, on);
+    const renewal = { until_date: "{{contact.source}}", until_time: "09:00" };
+    const call = (what: string) => step("create_task", { title: `${what}: call {{first_name}}` });
+    const create = (name: string, wait: object) =>
+      workflows.create({
+        name,
+        trigger_event: "contact.created",
+        steps: [step("delay", wait), call(name)],
+      });
+    await create("Renewal", renewal);
+    await create("Welcome", { delay_seconds: 86_400 });
+    for (const [first_name, source] of Object.entries({ Ada: "2027-03-20", Bea: "2027-05-20" })) {
+      await old.call("POST", "/contacts", { first_name, source });
+    }
+    await workflows.settle();
+    on.setTime(HOUR_MS);
+    const data = await backupOf(old);
+    on.setTime(3 * DAY_MS);
+    await workflows.settle();
+    const here = computer === "a new computer" ? fresh : old;
+    const { body } = await restore(here, { data, mode: "replace", password });
+    expect(body).toMatchObject({ errors: [] });
+    for (const day of ["2027-03-20", "2027-03-21", "2027-05-20", "2027-05-21"]) {
+      on.setTime(`${day}T10:00:00Z`);
+      await workflows.settle();
+    }
+    const tasks = here.account.all<{ title: string }>(
+      "SELECT title FROM tasks ORDER BY created_at",
+    );
+    expect(tasks.map(({ title }) => title)).toEqual(expected);
+  },
+);
 
 mailTest("emails that are newer than the backup aren't answered again either", async () => {
   const { client, halvery, connect, fetch, receive } = await mailAccount();

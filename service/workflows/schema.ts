@@ -3,7 +3,7 @@ import { z } from "zod";
 import { listOfMissing } from "../core/records/uses.ts";
 import { type Migration, recordTable } from "../core/store/migrations.ts";
 import { goesWith, outlives, type Tables } from "../core/store/tables.ts";
-import { jsonOf, oneOf } from "../core/store/values.ts";
+import { json, jsonOf, listOfTexts, oneOf } from "../core/store/values.ts";
 import { workflowNames } from "./names.ts";
 import { workflowMessages } from "./sent-messages.ts";
 
@@ -133,17 +133,30 @@ export const workflowTables: Tables = {
       ),
     },
   },
-  // Backups don't contain runs, because on another computer they would do everything a second time. Here they continue
-  // after a restore (`keepOlderRuns`).
+  // `after-restore.ts` decides which runs of a backup go on, so that nobody gets anything twice.
   workflow_runs: {
     ...OWN,
     backup: "stays",
+    waiting: "status = 'paused'",
     links: {
       workflow_id: goesWith("workflows"),
       entity_id: outlives(["contacts", "companies", "deals"], {
         kind: "entity_type",
         forgotten: true,
       }),
+    },
+    values: {
+      status: oneOf(["paused"]),
+      payload: json,
+      causes: listOfTexts,
+      results: jsonOf(
+        z.array(z.looseObject({ id: z.string(), type: z.string(), status: z.string() })),
+        "a list of results",
+      ),
+      outputs: jsonOf(
+        z.record(z.string(), z.looseObject({ output: z.looseObject({}) })),
+        "readable",
+      ),
     },
   },
 };

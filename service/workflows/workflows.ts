@@ -83,22 +83,6 @@ export function deleteWorkflow(tx: Tx, id: string): void {
   if (isGone && !tx.get("SELECT id FROM workflows WHERE id = ?", id)) workflowById(tx, id);
 }
 
-/**
- * After a backup has replaced everything, deletes newer runs, because their records are gone. Older runs continue, so
- * that restored appointments keep their reminders.
- */
-export function keepOlderRuns(tx: Tx, madeAt = ""): void {
-  tx.run(
-    "DELETE FROM workflow_runs WHERE created_at >= ? OR workflow_id NOT IN (SELECT id FROM workflows)",
-    madeAt,
-  );
-}
-
-/** Backups contain no jobs, so the schedules are planned again. */
-export function planRestoredSchedules(tx: Tx): void {
-  for (const workflow of allWorkflows(tx)) planFiring(tx, workflow);
-}
-
 function withPlannedStart(tx: Tx, id: string): Workflow {
   const workflow = workflowById(tx, id);
   planFiring(tx, workflow);

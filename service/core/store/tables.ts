@@ -36,6 +36,11 @@ export interface TableChoice {
    * work in progress: no backup contains these rows, and a restore keeps them.
    */
   backup: "replaced" | "added" | "none" | "stays";
+  /**
+   * A condition in SQL for rows of a table that "stays" which backups contain all the same, so that this work goes on on a new
+   * computer. Rows that the account has, or has finished since, aren't added.
+   */
+  waiting?: string;
   /** True if deleted rows are removed after 30 days (`records/purge.ts`). False if they stay, marked as deleted. */
   purged: boolean;
   /** The columns that hold the id of a row in another table. */
