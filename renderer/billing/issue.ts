@@ -1,23 +1,96 @@
-/** Issues a draft. First asks the user about a deposit that is more than the invoice, and about a date in the past. */
+/**
+ * Issues a draft. First asks the user about missing prices, a deposit that is more than the invoice, and a date in the
+ * past.
+ */
 import type { BilledDocument } from "../../domain/api/billing/documents.ts";
 import type { Invoice } from "../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../domain/api/billing/quotes.ts";
+import type { SavedItem } from "../../domain/api/billing/saved.ts";
 import { datesForIssue } from "../../domain/invoices.ts";
 import { moneyValue } from "../../domain/money.ts";
 import { withCurrency } from "../../domain/papers.ts";
+import { foldWords } from "../../domain/text.ts";
 import { apiClient } from "../api/client.ts";
 import { confirm, confirmWithChoice } from "../ui/confirm.ts";
 import { formatDateText } from "../ui/dates.ts";
+import { searchFor } from "../ui/search.ts";
+import type { DocumentKind } from "./kinds.ts";
 
 /** Returns null if the user cancels. */
 export async function issueDraft(draft: Invoice | Quote): Promise<Invoice | Quote | null> {
+  const unpriced = draft.lines.filter(({ unit_price }) => unit_price.minor === 0);
+  const isMeant = await arePricesMeant({
+    kind: "due_date" in draft ? "invoice" : "quote",
+    totalMinor: draft.total.minor,
+    unpriced: unpriced.map(({ name }) => name),
+    // If they can't be loaded, the draft can still be issued.
+    items: unpriced.length > 0 ? await apiClient.invoiceItems.list().catch(() => []) : [],
+    cancelLabel: "Keep the draft",
+  });
+  return isMeant ? issuePriced(draft) : null;
+}
+
+/** Issues a draft whose prices the user has confirmed. */
+export async function issuePriced(draft: Invoice | Quote): Promise<Invoice | Quote | null> {
   if (!("due_date" in draft)) return apiClient.quotes.issue(draft.id, shownDraft(draft));
-  if (draft.amount_paid.minor > draft.total.minor && !(await acceptsSurplus(draft))) return null;
+  const { amount_paid, total } = draft;
+  // The service refuses this, and says what to do.
+  if (total.minor < 0) return apiClient.invoices.issue(draft.id, shownDraft(draft));
+  if (amount_paid.minor > total.minor && !(await acceptsSurplus(draft))) return null;
   const today = datesForIssue(draft);
   if (!today) return apiClient.invoices.issue(draft.id, shownDraft(draft));
   const { ok, checked } = await askDate(draft, today);
   const issue_date = checked ? undefined : today.issue_date;
   return ok ? apiClient.invoices.issue(draft.id, { ...shownDraft(draft), issue_date }) : null;
+}
+
+interface Prices {
+  kind: DocumentKind;
+  totalMinor: number;
+  /** The names of the lines without a price. */
+  unpriced: readonly string[];
+  items: readonly SavedItem[];
+  cancelLabel: string;
+}
+
+/**
+ * Asks the user about a price that seems to be missing. They may have typed it into the quantity, or typed the name of a
+ * saved item without choosing the item. Once issued, such a document can't be corrected.
+ */
+export async function arePricesMeant(prices: Prices): Promise<boolean> {
+  const { kind, totalMinor, unpriced, items, cancelLabel } = prices;
+  // The service refuses such a document, whatever the answer is.
+  if (totalMinor < 0) return true;
+  const question = { confirmLabel: "Issue it", cancelLabel, danger: false };
+  const fixed = "Once it is issued, its prices can't be changed.";
+  if (totalMinor === 0) {
+    return confirm({
+      ...question,
+      title: "Issue it without an amount?",
+      body: `The total of this ${kind} is zero. ${fixed}`,
+    });
+  }
+  const forgotten = findForgottenPrice(unpriced, items);
+  if (!forgotten) return true;
+  return confirm({
+    ...question,
+    title: `Issue it without a price for “${forgotten.name}”?`,
+    body: `Your saved item “${forgotten.item.name}” has a price, but this line has none. ${fixed}`,
+  });
+}
+
+/** Lines without a price are remarks, unless a saved item is called that. */
+export function findForgottenPrice(unpriced: readonly string[], items: readonly SavedItem[]) {
+  const priced = items.filter(({ unit_price, prices }) =>
+    [unit_price, ...prices.map((price) => price.unit_price)].some((price) => Number(price) > 0),
+  );
+  for (const name of unpriced) {
+    // A remark may have only punctuation, which would match every item.
+    const isCalledThat = foldWords(name) ? searchFor(name) : () => false;
+    const item = priced.find((candidate) => isCalledThat([candidate.name]));
+    if (item) return { name, item };
+  }
+  return null;
 }
 
 const shownDraft = ({ updated_at, total }: BilledDocument) => ({

@@ -3,6 +3,7 @@
  * in the document, which never changes again.
  */
 import type { BilledDocument, DraftVersion } from "../../domain/api/billing/documents.ts";
+import { taxesOfNewLine } from "../../domain/line-taxes.ts";
 import { MAX_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { changesOf } from "../core/records/changes.ts";
@@ -86,7 +87,10 @@ export function lastTaxes(db: Db): Tax[] {
   const taxes: Tax[] = JSON.parse(last.taxes);
   const lines: Line[] = JSON.parse(last.lines);
   const taxesOfLines = lines.map(({ tax_ids }) => taxes.filter(({ id }) => tax_ids.includes(id)));
-  return taxesOfLines.toSorted((a, b) => b.length - a.length)[0] ?? [];
+  const most = taxesOfLines.toSorted((a, b) => b.length - a.length)[0] ?? [];
+  // Older invoices may have lines with two rates of one tax.
+  const charged = taxesOfNewLine(most, []);
+  return most.filter(({ id }) => charged.includes(id));
 }
 
 /** Returns what issuing stores in a document: number, customer, business and totals. */
@@ -110,7 +114,9 @@ export function issuedFields(
     throw refuse("CHANGED", message);
   }
   if (total_minor < 0) {
-    throw refuse("CONFLICT", "This comes to less than nothing. Give money back by a credit note.");
+    const message =
+      "This comes to less than nothing. Bill only what they owe, and pay back the rest.";
+    throw refuse("CONFLICT", message);
   }
   const number = takeNumber(tx, series);
   return {

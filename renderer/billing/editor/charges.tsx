@@ -1,17 +1,20 @@
 import { Plus } from "lucide-react";
 import { CardAction } from "../../ui/card.tsx";
+import { homeCountry } from "../../ui/country.ts";
 import { RestingInput } from "../../ui/input.tsx";
 import { tidyAmount } from "../amounts.ts";
 import { chargeFaults } from "./payload.ts";
 import { RowRemover, TaxTicks, TOTAL_COLUMNS } from "./rows.tsx";
+import { nextCharge } from "./tax-changes.ts";
 import { TheirVersion } from "./their-version.tsx";
 import type { EditorState } from "./use-editor.ts";
-import { type EditorCharge, newCharge } from "./values.ts";
+import type { EditorCharge } from "./values.ts";
 
 export function Charges({ editor }: { editor: EditorState }) {
   const { values, edit, isExempt } = editor;
   const { charges, taxes, currency } = values;
-  const add = (charge: EditorCharge) => edit({ charges: [...charges, charge] });
+  const add = (fields: Partial<EditorCharge>) =>
+    edit((now) => ({ charges: [...now.charges, nextCharge(now, fields, homeCountry())] }));
   return (
     <>
       <ul className="mt-1">
@@ -34,17 +37,10 @@ export function Charges({ editor }: { editor: EditorState }) {
       </ul>
       <TheirVersion editor={editor} part="charges" />
       <div className="-ml-1.5 mt-1 flex gap-4">
-        <CardAction icon={Plus} onClick={() => add(newCharge())}>
+        <CardAction icon={Plus} onClick={() => add({})}>
           Add charge
         </CardAction>
-        <CardAction
-          icon={Plus}
-          onClick={() =>
-            add(
-              newCharge({ isDiscount: true, label: "Discount", taxes: taxes.map(({ id }) => id) }),
-            )
-          }
-        >
+        <CardAction icon={Plus} onClick={() => add({ isDiscount: true, label: "Discount" })}>
           Add discount
         </CardAction>
       </div>
@@ -75,15 +71,7 @@ function Charge({ charge, taxes, currency, onChange, onRemove }: ChargeProps) {
         onChange={({ target }) => onChange({ label: target.value })}
         className="h-7!"
       />
-      <TaxTicks
-        taxes={taxes}
-        isCharged={(id) => charge.taxes.includes(id)}
-        onToggle={(id, isOn) =>
-          onChange({
-            taxes: isOn ? [...charge.taxes, id] : charge.taxes.filter((taxId) => taxId !== id),
-          })
-        }
-      />
+      <TaxTicks taxes={taxes} carried={charge.taxes} onChange={(taxes) => onChange({ taxes })} />
       <span className="flex items-start justify-end pl-5.5">
         {isDiscount && <span className="mt-1.25 mr-2">−</span>}
         <RestingInput

@@ -1,11 +1,22 @@
 import { expect, test } from "vitest";
+import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import type { BillingProfile, SavedItem } from "../../../domain/api/billing/saved.ts";
+import { findForgottenPrice } from "../issue.ts";
 import { invoicePayload, problemIn } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
+import { unclearRate, withItem, withRate } from "./saved-item.ts";
 import { changedDefaults } from "./setup.ts";
-import { withoutTax, withTax, withTaxesOf } from "./tax-changes.ts";
-import { namedTaxes, taxesWithout } from "./taxes.ts";
-import { newCharge, newLine, newValues } from "./values.ts";
+import {
+  nextCharge,
+  nextLine,
+  taxesOn,
+  withoutTax,
+  withTax,
+  withTaxesOf,
+  withTaxName,
+} from "./tax-changes.ts";
+import { namedTaxes } from "./taxes.ts";
+import { type EditorValues, newCharge, newLine, newValues } from "./values.ts";
 
 const GST = { id: "t1", name: "GST", rate: "5" };
 const QST = { id: "t2", name: "QST", rate: "9.975" };
@@ -33,34 +44,146 @@ test.each([
   expect(found.carried).toEqual(carried);
 });
 
-test.each([
-  ["14.975", []],
-  ["5", ["t2"]],
-  ["0", ["t1", "t2"]],
-  ["8", null],
-  [null, null],
-])("a saved item with the tax rate %s is not charged %j", (rate, untaxed) => {
-  expect(taxesWithout(rate, [GST, QST])).toEqual(untaxed);
+const VAT = { id: "t1", name: "VAT", rate: "13.5" };
+const HIGHER_VAT = { id: "t2", name: "VAT", rate: "23" };
+const preset = ({ name, rate }: InvoiceTax) => ({ name, rate, is_default: false });
+const itemWith = (default_tax_rate: string | null): SavedItem => ({
+  ...{ id: `at ${default_tax_rate}`, name: "Album", description: null, prices: [] },
+  ...{ base_currency: "EUR", unit_price: "100", default_tax_rate },
 });
 
-test("lines and charges change with the taxes of their document", () => {
-  const all = newCharge({ key: "all", taxes: ["t1"] });
-  const none = newCharge({ key: "none" });
+test.each([
+  // The usual taxes, the saved ones, those of the document, the item's rate: the new ones, those on the line
+  ["new account", [], [], [], "23", ["Tax 23"], ["t1"]],
+  ["second saved rate", [VAT], [VAT, HIGHER_VAT], [VAT], "23", ["VAT 13.5", "VAT 23"], ["t2"]],
+  ["customer abroad", [VAT], [VAT, HIGHER_VAT], [], "23", [], []],
+  ["other province", [{ ...VAT, rate: "13" }], [VAT], [GST, QST], "13", null, ["t1", "t2"]],
+  ["rate that has changed", [VAT], [VAT], [VAT], "23", null, ["t1"]],
+  ["both taxes", [GST], [GST, QST], [GST, QST], "14.975", null, ["t1", "t2"]],
+  ["one of both", [GST], [GST, QST], [GST, QST], "5", null, ["t1"]],
+  ["no tax", [GST], [GST], [GST, QST], "0", null, []],
+  ["no rate", [GST], [GST], [GST, QST], null, null, ["t1", "t2"]],
+] as const)(
+  "%s: a saved item is charged its own rate",
+  (_, usual, saved, taxes, rate, ...expected) => {
+    const [changed, carried] = expected;
+    const other = newLine({ name: "Frame" });
+    const values = newValues({ taxes: [...taxes], lines: [newLine({ key: "a" }), other] });
+    const item = itemWith(rate);
+    const setup = { items: [item], presets: saved.map(preset), usualTaxes: [...usual] };
+    const after = { ...values, ...withItem(values, "a", item, setup) };
+    const names = (list: readonly InvoiceTax[]) => list.map((tax) => `${tax.name} ${tax.rate}`);
+    expect(names(after.taxes)).toEqual(changed ?? names(taxes));
+    expect(after.lines.map((line) => taxesOn(line, after.taxes))).toEqual([
+      carried,
+      taxes.map(({ id }) => id),
+    ]);
+  },
+);
+
+test("without saved taxes, each item brings its rate, until the user takes the taxes off", () => {
+  const items = [itemWith("23"), itemWith("13.5")] as const;
+  const setup = { items: [...items], presets: [], usualTaxes: [] };
+  const lines = [newLine({ key: "a" }), newLine({ key: "b" })];
+  const start = newValues({ lines });
+  const first = { ...start, ...withItem(start, "a", items[0], setup) };
+  const both = { ...first, ...withItem(first, "b", items[1], setup) };
+  expect(both.lines.map((line) => taxesOn(line, both.taxes))).toEqual([["t1"], ["t2"]]);
+  const untaxed = { ...first, ...withoutTax(first, "t1") };
+  expect(withItem(untaxed, "b", items[1], setup).taxes).toBeUndefined();
+});
+
+test("the user decides whether an item's rate is charged if the document has others", () => {
+  const item = itemWith("23");
+  const setup = { items: [item], presets: [], usualTaxes: [VAT] };
+  const line = newLine({ key: "a", item: item.id });
+  const values = newValues({ taxes: [VAT], lines: [line] });
+  expect(unclearRate(line, values, setup)).toBe("23");
+  expect(unclearRate(line, { ...values, taxes: [GST] }, setup)).toBeNull();
+  const { taxes, lines } = { ...values, ...withRate(values, "a", "23", setup) };
+  expect(taxes).toEqual([VAT, HIGHER_VAT]);
+  expect(lines.map((changed) => taxesOn(changed, taxes))).toEqual([["t2"]]);
+});
+
+test("a line carries one rate of each tax, and taxes with different names together", () => {
   const start = newValues({
-    taxes: [GST],
-    charges: [all, none],
-    lines: [newLine({ untaxed: ["t1"] })],
+    taxes: [VAT],
+    lines: [newLine({ name: "Album" })],
+    charges: [newCharge({ taxes: ["t1"] })],
   });
-  const more = { ...start, ...withTax(start, { name: "PST 7%", rate: "7 %" }) };
-  expect(more.taxes[1]).toEqual({ id: "t2", name: "PST", rate: "7" });
-  expect(more.charges.map(({ taxes }) => taxes)).toEqual([["t1", "t2"], []]);
-  expect(withoutTax(more, "t1").lines?.[0]?.untaxed).toEqual([]);
-  const quebec = withTaxesOf(more, [
+  const carried = ({ taxes, lines, charges }: EditorValues) => [
+    ...lines.map((line) => taxesOn(line, taxes)),
+    ...charges.map((charge) => charge.taxes),
+  ];
+  const more = { ...start, ...withTax(start, { name: "VAT 23%", rate: "23" }) };
+  expect(carried(more)).toEqual([["t1"], ["t1"]]);
+  expect(taxesOn(nextLine(more), more.taxes)).toEqual(["t1"]);
+  expect(carried({ ...more, ...withoutTax(more, "t1") })).toEqual([["t2"], ["t2"]]);
+
+  // On the way to "VAT on food", the name is "VAT" for a moment.
+  let typed = { ...start, ...withTax(start, { name: "", rate: "" }) };
+  expect(carried(typed)).toEqual([
+    ["t1", "t2"],
+    ["t1", "t2"],
+  ]);
+  typed = { ...typed, ...withTaxName(typed, "t2", "VAT") };
+  expect(carried(typed)).toEqual([["t1"], ["t1"]]);
+  typed = { ...typed, ...withTaxName(typed, "t2", "VAT o") };
+  expect(carried(typed)).toEqual([
+    ["t1", "t2"],
+    ["t1", "t2"],
+  ]);
+});
+
+test.each([
+  [{ isDiscount: false }, "IE", ["t2"]],
+  [{ isDiscount: false }, "US", []],
+  [{ isDiscount: true }, "US", ["t2"]],
+])("a new charge %j in %s carries the taxes %j", (fields, country, taxes) => {
+  const values = newValues({
+    taxes: [VAT, HIGHER_VAT, { ...HIGHER_VAT, id: "t3", rate: "9" }],
+    lines: [
+      newLine({ name: "Print", untaxed: ["t1", "t3"] }),
+      newLine({ name: "Meal", untaxed: ["t1", "t2"] }),
+    ],
+  });
+  expect(nextCharge(values, fields, country).taxes).toEqual(taxes);
+});
+
+test("rates with different names that no line carries together stay apart on new lines and charges", () => {
+  const taxes = [
+    { ...VAT, name: "Standard" },
+    { ...HIGHER_VAT, name: "Reduced" },
+  ];
+  const lines = [newLine({ name: "A", untaxed: ["t1"] }), newLine({ name: "B", untaxed: ["t2"] })];
+  const values = newValues({ taxes, lines });
+  expect(taxesOn(nextLine(values), taxes)).toEqual(["t1"]);
+  expect(nextCharge(values, {}, "GB").taxes).toEqual(["t1"]);
+});
+
+test("another province replaces the taxes of lines and charges", () => {
+  const charges = [newCharge({ taxes: ["t1"] }), newCharge()];
+  const start = newValues({ taxes: [GST], charges, lines: [newLine({ untaxed: ["t1"] })] });
+  const quebec = withTaxesOf(start, [
     ["GST", "5"],
     ["QST", "9.975"],
   ]);
   expect(quebec.lines?.[0]?.untaxed).toEqual([]);
   expect(quebec.charges?.map(({ taxes }) => taxes)).toEqual([["t1", "t2"], []]);
+});
+
+test.each([
+  ["rotor", "Brake rotor"],
+  ["Warranty until May", undefined],
+  ["Free estimate", undefined],
+  ["—", undefined],
+])("a line “%s” without a price has forgotten that of %s", (name, found) => {
+  const items = [
+    { ...itemWith(null), name: "Free estimate", unit_price: "0" },
+    { ...itemWith(null), name: "Brake rotor — front" },
+    { ...itemWith(null), name: "Brake rotor" },
+  ];
+  expect(findForgottenPrice([name], items.toReversed())?.item.name).toBe(found);
 });
 
 const board: SavedItem = {

@@ -9,7 +9,7 @@ import { RestingInput } from "../../ui/input.tsx";
 import { tidyAmount } from "../amounts.ts";
 import { lineFaults } from "./payload.ts";
 import { LINE_COLUMNS, RowRemover, TaxTicks } from "./rows.tsx";
-import { taxesWithout } from "./taxes.ts";
+import { taxesOn, untaxedBy } from "./tax-changes.ts";
 import { type EditorLine, isNamed } from "./values.ts";
 
 export interface ItemOption extends ComboboxOption {
@@ -25,13 +25,18 @@ interface EditorRowProps {
   taxes: readonly InvoiceTax[];
   findItems: (text: string) => ItemOption[];
   hasItems: boolean;
+  /** The tax rate of the saved item, if the user has to say whether it is charged. */
+  unclearRate: string | null;
   onChange: (key: string, changes: Partial<EditorLine>) => void;
+  onItem: (key: string, item: SavedItem) => void;
+  onRate: (key: string, rate: string) => void;
   /** Undefined for the only line, which can't be removed. */
   onRemove?: (key: string) => void;
 }
 
 export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
-  const { line, price, amount, currency, taxes, findItems, hasItems, onChange, onRemove } = props;
+  const { line, price, amount, currency, taxes, findItems, hasItems, unclearRate } = props;
+  const { onChange, onItem, onRate, onRemove } = props;
   const set = (changes: Partial<EditorLine>) => onChange(line.key, changes);
   const faults = lineFaults(line, price, currency);
   const isUnnamed = !isNamed(line) && price.trim() !== "";
@@ -73,7 +78,7 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
             "No saved items yet — just type what you're billing for. Settings → Invoicing → Saved items keeps the ones you repeat."
           }
           find={() => findItems(line.item ? "" : line.name)}
-          onPick={({ item }) => set(valuesOfItem(item, taxes))}
+          onPick={({ item }) => onItem(line.key, item)}
         />
         <RestingInput
           aria-label="Extra detail"
@@ -108,12 +113,8 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
       </div>
       <TaxTicks
         taxes={taxes}
-        isCharged={(id) => !line.untaxed.includes(id)}
-        onToggle={(id, isOn) =>
-          set({
-            untaxed: isOn ? line.untaxed.filter((taxId) => taxId !== id) : [...line.untaxed, id],
-          })
-        }
+        carried={taxesOn(line, taxes)}
+        onChange={(carried) => set({ untaxed: untaxedBy(carried, taxes) })}
       />
       <output className="pt-1.25 font-semibold">{fromMinorPreview(amount, currency)}</output>
       {onRemove && <RowRemover label="Remove line" onClick={() => onRemove(line.key)} />}
@@ -127,6 +128,18 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
           Say what this is. A line without a name isn't billed.
         </p>
       )}
+      {unclearRate && (
+        <p className="col-span-full pb-2 text-left text-small text-warning">
+          This item is saved with {unclearRate}% tax.{" "}
+          <button
+            type="button"
+            onClick={() => onRate(line.key, unclearRate)}
+            className="font-medium underline"
+          >
+            Charge {unclearRate}%
+          </button>
+        </p>
+      )}
     </li>
   );
 });
@@ -134,15 +147,3 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
 const NameInput = (input: ComponentProps<"input">) => (
   <RestingInput {...input} className="h-7! font-semibold placeholder:font-normal" />
 );
-
-/** The price follows the currency until the user types another one. */
-function valuesOfItem(item: SavedItem, taxes: readonly InvoiceTax[]): Partial<EditorLine> {
-  const untaxed = taxesWithout(item.default_tax_rate, taxes);
-  return {
-    item: item.id,
-    name: item.name,
-    description: item.description ?? "",
-    price: null,
-    ...(untaxed && { untaxed }),
-  };
-}

@@ -7,13 +7,15 @@ import { matchesSearch } from "../../ui/search.ts";
 import { EditorRow, type ItemOption } from "./line.tsx";
 import { type Pricing, priceOf } from "./pricing.ts";
 import { LINE_COLUMNS } from "./rows.tsx";
+import { unclearRate, withItem, withRate } from "./saved-item.ts";
+import { nextLine } from "./tax-changes.ts";
 import { TheirVersion } from "./their-version.tsx";
 import { UnbilledTimeDialog } from "./unbilled-time.tsx";
 import type { EditorState } from "./use-editor.ts";
-import { type EditorLine, isNamed, newLine } from "./values.ts";
+import { type EditorLine, isNamed } from "./values.ts";
 
 export function Lines({ editor }: { editor: EditorState }) {
-  const { kind, values, edit, pricing, prices, totals, isExempt } = editor;
+  const { kind, values, edit, setup, pricing, prices, totals, isExempt } = editor;
   const { lines, taxes, currency, customer } = values;
   const list = useRef<HTMLUListElement>(null);
   const [addsTime, setAddsTime] = useState(false);
@@ -45,8 +47,16 @@ export function Lines({ editor }: { editor: EditorState }) {
     },
     [edit],
   );
+  const pickItem = useCallback(
+    (key: string, item: SavedItem) => edit((now) => withItem(now, key, item, setup)),
+    [edit, setup],
+  );
+  const charge = useCallback(
+    (key: string, rate: string) => edit((now) => withRate(now, key, rate, setup)),
+    [edit, setup],
+  );
   function add() {
-    flushSync(() => edit((now) => ({ lines: [...now.lines, newLine()] })));
+    flushSync(() => edit((now) => ({ lines: [...now.lines, nextLine(now)] })));
     focusRow(list.current, lines.length);
   }
 
@@ -73,7 +83,11 @@ export function Lines({ editor }: { editor: EditorState }) {
             taxes={shownTaxes}
             findItems={findItems}
             hasItems={pricing.items.length > 0}
+            // An exempt customer isn't charged any of them.
+            unclearRate={isExempt ? null : unclearRate(line, values, setup)}
             onChange={change}
+            onItem={pickItem}
+            onRate={charge}
             onRemove={lines.length > 1 ? remove : undefined}
           />
         ))}
@@ -99,7 +113,10 @@ export function Lines({ editor }: { editor: EditorState }) {
           onClose={() => setAddsTime(false)}
           onAdd={(added) =>
             edit((now) => ({
-              lines: [...now.lines.filter((line) => !isBlank(line)), ...added.map(newLine)],
+              lines: [
+                ...now.lines.filter((line) => !isBlank(line)),
+                ...added.map((fields) => nextLine(now, fields)),
+              ],
             }))
           }
         />

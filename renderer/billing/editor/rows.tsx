@@ -2,6 +2,7 @@
 import { Check, X } from "lucide-react";
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import { distinctTaxName } from "../../../domain/invoices.ts";
+import { withTick } from "../../../domain/line-taxes.ts";
 import { IconButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { classes } from "../../ui/classes.ts";
@@ -28,12 +29,13 @@ export const RowRemover = ({ label, onClick }: { label: string; onClick: () => v
 
 interface TaxTicksProps {
   taxes: readonly InvoiceTax[];
-  isCharged: (id: string) => boolean;
-  onToggle: (id: string, isOn: boolean) => void;
+  /** The ids of the taxes that the row carries. */
+  carried: readonly string[];
+  onChange: (carried: string[]) => void;
 }
 
 /** Shows small ticks. While the pointer or the focus is in the row (`group`), these become checkboxes. */
-export const TaxTicks = ({ taxes, isCharged, onToggle }: TaxTicksProps) => (
+export const TaxTicks = ({ taxes, carried, onChange }: TaxTicksProps) => (
   <div className="flex flex-col items-start pl-8 text-left text-second">
     {taxes.length === 0 && <span className="pt-1.25 text-muted">—</span>}
     {taxes.map((tax) => (
@@ -41,7 +43,8 @@ export const TaxTicks = ({ taxes, isCharged, onToggle }: TaxTicksProps) => (
         key={tax.id}
         className={classes(
           "relative flex w-full pt-1.25",
-          !isCharged(tax.id) && "opacity-0 group-focus-within:opacity-100 group-hover:opacity-100",
+          !carried.includes(tax.id) &&
+            "opacity-0 group-focus-within:opacity-100 group-hover:opacity-100",
         )}
       >
         <Check
@@ -49,8 +52,8 @@ export const TaxTicks = ({ taxes, isCharged, onToggle }: TaxTicksProps) => (
           className="absolute top-2.25 left-0.5 group-focus-within:hidden group-hover:hidden"
         />
         <Checkbox
-          checked={isCharged(tax.id)}
-          onChange={(isOn) => onToggle(tax.id, isOn)}
+          checked={carried.includes(tax.id)}
+          onChange={(isOn) => onChange(withTick(carried, tax, isOn, taxes))}
           label={<span className="block truncate">{distinctTaxName(tax, taxes) || "Tax"}</span>}
           className="min-w-0 max-w-full [&>span:first-child]:opacity-0 group-focus-within:[&>span:first-child]:opacity-100 group-hover:[&>span:first-child]:opacity-100"
         />

@@ -1,4 +1,5 @@
 /** Loads the draft, or the usual values of the account and the customer. */
+import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { BillingProfile, SavedItem } from "../../../domain/api/billing/saved.ts";
@@ -25,6 +26,8 @@ export interface Setup {
   rates: Rates;
   items: SavedItem[];
   presets: TaxPreset[];
+  /** The taxes with which new documents begin. */
+  usualTaxes: InvoiceTax[];
 }
 
 export type BillingDefaults = Pick<EditorValues, "currency" | "terms">;
@@ -52,6 +55,7 @@ export async function loadSetup(
   const defaults = { currency: base, terms: settings?.default_terms_days ?? 30 };
   const tax = presets.find(({ is_default, rate }) => is_default && Number(normalizeTaxRate(rate)));
   const lastTaxes = presets.length === 0 ? (settingsReply?.last_taxes ?? []) : [];
+  const usualTaxes = tax ? [presetTax(tax, "t1")] : lastTaxes;
   return {
     failed,
     draft,
@@ -62,13 +66,14 @@ export async function loadSetup(
     ),
     items,
     presets,
+    usualTaxes,
     start: draft
       ? valuesOf(draft, presets)
       : newValues({
           ...defaults,
           notes: settings?.default_notes ?? "",
           conditions: settings?.default_terms_text ?? "",
-          taxes: tax ? [presetTax(tax, "t1")] : lastTaxes,
+          taxes: usualTaxes,
           ...(customer && { customer: customer.record }),
           ...(customer?.profile && defaultsOf(customer.profile)),
         }),

@@ -1,34 +1,139 @@
+/** Changes the taxes of a document, and which of them its lines and charges carry. */
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
+import { isSameTax, taxesOfNewLine } from "../../../domain/line-taxes.ts";
 import { nextTaxId, presetTax } from "./taxes.ts";
-import type { EditorValues } from "./values.ts";
+import {
+  type EditorCharge,
+  type EditorLine,
+  type EditorValues,
+  isNamed,
+  newCharge,
+  newLine,
+} from "./values.ts";
 
-/** Adds a tax to all lines, and to those charges that carry all other taxes. */
+type Taxes = readonly Pick<InvoiceTax, "id">[];
+
+export const taxesOn = ({ untaxed }: Pick<EditorLine, "untaxed">, taxes: Taxes): string[] =>
+  taxes.flatMap(({ id }) => (untaxed.includes(id) ? [] : [id]));
+
+/** The inverse of `taxesOn`. */
+export const untaxedBy = (carried: readonly string[], taxes: Taxes): string[] =>
+  taxes.flatMap(({ id }) => (carried.includes(id) ? [] : [id]));
+
+const taxesOfLines = ({ lines, taxes }: EditorValues) =>
+  lines.filter(isNamed).map((line) => taxesOn(line, taxes));
+
+/** Returns a line for this document. */
+export function nextLine(values: EditorValues, fields: Partial<EditorLine> = {}): EditorLine {
+  const carried = taxesOfNewLine(values.taxes, taxesOfLines(values));
+  return newLine({ ...fields, untaxed: untaxedBy(carried, values.taxes) });
+}
+
+/**
+ * Returns a charge or discount with the taxes of the lines. In the United States, a new charge has none, because each
+ * state has its own rule for delivery.
+ */
+export function nextCharge(
+  values: EditorValues,
+  fields: Partial<EditorCharge>,
+  country: string,
+): EditorCharge {
+  if (country === "US" && !fields.isDiscount) return newCharge(fields);
+  const lines = taxesOfLines(values);
+  // Before the first line is written, the taxes are those that it will carry.
+  const carried = lines.length > 0 ? lines : [nextTaxes(values)];
+  const taxes = values.taxes.filter(({ id }) => carried.some((ids) => ids.includes(id)));
+  return newCharge({ ...fields, taxes: taxesOfNewLine(taxes, carried) });
+}
+
+const nextTaxes = (values: EditorValues) => taxesOn(nextLine(values), values.taxes);
+
 export function withTax(
-  { taxes, charges }: EditorValues,
+  values: EditorValues,
   preset: Pick<InvoiceTax, "name" | "rate">,
 ): Partial<EditorValues> {
-  const tax = presetTax(preset, nextTaxId(taxes));
-  const carriesAll = (ids: string[]) =>
-    taxes.length > 0 && taxes.every(({ id }) => ids.includes(id));
+  const tax = presetTax(preset, nextTaxId(values.taxes));
+  return withTaxOnLines({ ...values, taxes: [...values.taxes, tax] }, tax.id);
+}
+
+/**
+ * Puts a new tax on all lines, and on those charges that carry all other taxes. Only a further rate of a tax isn't
+ * charged until the user ticks it.
+ */
+function withTaxOnLines({ taxes, lines, charges }: EditorValues, id: string) {
+  const isFurtherRate = otherRates(taxes, id).length > 0;
+  const others = taxes.filter((tax) => tax.id !== id);
+  const carriesOthers = (ids: string[]) =>
+    others.length > 0 && others.every((tax) => ids.includes(tax.id));
   return {
-    taxes: [...taxes, tax],
+    taxes,
+    lines: lines.map((line) => ({
+      ...line,
+      untaxed: [...without(line.untaxed, id), ...(isFurtherRate ? [id] : [])],
+    })),
     charges: charges.map((charge) =>
-      carriesAll(charge.taxes) ? { ...charge, taxes: [...charge.taxes, tax.id] } : charge,
+      !isFurtherRate && carriesOthers(charge.taxes)
+        ? { ...charge, taxes: [...charge.taxes, id] }
+        : charge,
     ),
   };
 }
 
-export function withoutTax(
-  { taxes, lines, charges }: EditorValues,
-  id: string,
+/** If the document has another rate of the same tax, that one takes its place. */
+export function withoutTax(values: EditorValues, id: string): Partial<EditorValues> {
+  const rates = otherRates(values.taxes, id);
+  const taxes = values.taxes.filter((tax) => tax.id !== id);
+  return withCarried(values, taxes, (ids) => {
+    const isReplaced = ids.includes(id) && !rates.some((rate) => ids.includes(rate));
+    return [...without(ids, id), ...(isReplaced ? rates.slice(0, 1) : [])];
+  });
+}
+
+/**
+ * While the user types a name, the tax may become a further rate of another one, and stop being one again: "VAT" on the
+ * way to "VAT on food".
+ */
+export function withTaxName(values: EditorValues, id: string, name: string): Partial<EditorValues> {
+  const taxes = values.taxes.map((tax) => (tax.id === id ? { ...tax, name } : tax));
+  const rates = otherRates(taxes, id);
+  const wasFurtherRate = otherRates(values.taxes, id).length > 0;
+  if (rates.length > 0 === wasFurtherRate) return { taxes };
+  if (!wasFurtherRate) {
+    return withCarried(values, taxes, (ids) =>
+      rates.some((rate) => ids.includes(rate)) ? without(ids, id) : ids,
+    );
+  }
+  const isCharged =
+    values.lines.some(({ untaxed }) => !untaxed.includes(id)) ||
+    values.charges.some((charge) => charge.taxes.includes(id));
+  return isCharged ? { taxes } : withTaxOnLines({ ...values, taxes }, id);
+}
+
+/** Returns the ids of the other rates of this tax. */
+function otherRates(taxes: readonly InvoiceTax[], id: string): string[] {
+  const tax = taxes.find((candidate) => candidate.id === id);
+  return taxes.flatMap((other) =>
+    tax && other !== tax && isSameTax(other, tax) ? [other.id] : [],
+  );
+}
+
+/** `change` gets the ids of the taxes that a line or charge carries, and returns the new ones. */
+function withCarried(
+  values: EditorValues,
+  taxes: InvoiceTax[],
+  change: (ids: string[]) => string[],
 ): Partial<EditorValues> {
-  const others = (ids: string[]) => ids.filter((taxId) => taxId !== id);
   return {
-    taxes: taxes.filter((tax) => tax.id !== id),
-    lines: lines.map((line) => ({ ...line, untaxed: others(line.untaxed) })),
-    charges: charges.map((charge) => ({ ...charge, taxes: others(charge.taxes) })),
+    taxes,
+    lines: values.lines.map((line) => ({
+      ...line,
+      untaxed: untaxedBy(change(taxesOn(line, values.taxes)), taxes),
+    })),
+    charges: values.charges.map((charge) => ({ ...charge, taxes: change(charge.taxes) })),
   };
 }
+
+const without = (ids: readonly string[], id: string) => ids.filter((other) => other !== id);
 
 /** Replaces all taxes. Charges without any tax stay without one. */
 export function withTaxesOf(

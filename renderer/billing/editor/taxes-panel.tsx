@@ -6,7 +6,7 @@ import { RestingInput } from "../../ui/input.tsx";
 import { Menu } from "../../ui/menu.tsx";
 import { taxRateFault } from "./payload.ts";
 import { RowRemover, TOTAL_COLUMNS } from "./rows.tsx";
-import { withoutTax, withTax, withTaxesOf } from "./tax-changes.ts";
+import { withoutTax, withTax, withTaxesOf, withTaxName } from "./tax-changes.ts";
 import { MAX_TAXES, PROVINCES } from "./taxes.ts";
 import { TheirVersion } from "./their-version.tsx";
 import type { EditorState } from "./use-editor.ts";
@@ -14,8 +14,6 @@ import type { EditorState } from "./use-editor.ts";
 export function Taxes({ editor }: { editor: EditorState }) {
   const { kind, values, edit, profile, isExempt, presets, totals, hasTriedSaving } = editor;
   const { taxes, currency } = values;
-  const change = (id: string, changes: Partial<InvoiceTax>) =>
-    edit({ taxes: taxes.map((tax) => (tax.id === id ? { ...tax, ...changes } : tax)) });
   const amountOf = (id: string) => totals.taxRows.find((row) => row.id === id)?.minor ?? 0;
   return (
     <div className="mt-2.5 border-line border-t pt-2">
@@ -49,7 +47,10 @@ export function Taxes({ editor }: { editor: EditorState }) {
             tax={tax}
             hasTriedSaving={hasTriedSaving}
             amount={isExempt ? "—" : `${currency} ${fromMinorPreview(amountOf(tax.id), currency)}`}
-            onChange={(changes) => change(tax.id, changes)}
+            onName={(name) => edit((now) => withTaxName(now, tax.id, name))}
+            onRate={(rate) =>
+              edit({ taxes: taxes.map((other) => (other === tax ? { ...tax, rate } : other)) })
+            }
             onRemove={() => edit((now) => withoutTax(now, tax.id))}
           />
         ))}
@@ -89,11 +90,12 @@ interface TaxProps {
   /** True after the first try to save. From then on, a missing rate is shown as an error. */
   hasTriedSaving: boolean;
   amount: string;
-  onChange: (changes: Partial<InvoiceTax>) => void;
+  onName: (name: string) => void;
+  onRate: (rate: string) => void;
   onRemove: () => void;
 }
 
-function Tax({ tax, hasTriedSaving, amount, onChange, onRemove }: TaxProps) {
+function Tax({ tax, hasTriedSaving, amount, onName, onRate, onRemove }: TaxProps) {
   const name = tax.name.trim();
   const isMissing = hasTriedSaving && !tax.rate.trim();
   const fault = isMissing ? "It needs a rate, like 5 or 9.975" : taxRateFault(tax.rate);
@@ -104,7 +106,7 @@ function Tax({ tax, hasTriedSaving, amount, onChange, onRemove }: TaxProps) {
         placeholder="Name, e.g. GST"
         autoFocus={!tax.name && !tax.rate}
         value={tax.name}
-        onChange={({ target }) => onChange({ name: target.value })}
+        onChange={({ target }) => onName(target.value)}
         className="h-7!"
       />
       <span className="flex items-center pl-8">
@@ -114,7 +116,7 @@ function Tax({ tax, hasTriedSaving, amount, onChange, onRemove }: TaxProps) {
           inputMode="decimal"
           placeholder="0"
           value={tax.rate}
-          onChange={({ target }) => onChange({ rate: target.value })}
+          onChange={({ target }) => onRate(target.value)}
           className="field-sizing-content h-7! w-auto! min-w-7 max-w-20"
         />
         %

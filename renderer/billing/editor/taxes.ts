@@ -1,6 +1,7 @@
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import type { TaxPreset } from "../../../domain/api/billing/settings.ts";
 import { normalizeTaxRate } from "../../../domain/invoices.ts";
+import { taxesOfNewLine } from "../../../domain/line-taxes.ts";
 
 export const MAX_TAXES = 5;
 
@@ -64,18 +65,16 @@ export const presetTax = (
   rate: normalizeTaxRate(rate),
 });
 
-/** Returns the taxes that a line with a saved item doesn't carry. Returns null if the item's rate doesn't tell. */
-export function taxesWithout(
-  itemRate: string | null,
-  taxes: readonly InvoiceTax[],
-): string[] | null {
-  const rate = normalizeTaxRate(itemRate ?? "");
-  if (!rate || taxes.length === 0) return null;
-  const ids = taxes.map(({ id }) => id);
-  if (Number(rate) === 0) return ids;
-  if (wholeRate(rate) === sumOf(taxes)) return [];
+/**
+ * Returns the taxes that come to this rate: all of the document's together, or one of them. Returns null if none do.
+ */
+export function taxesOfRate(rate: string, taxes: readonly InvoiceTax[]): string[] | null {
+  if (Number(rate) === 0) return [];
+  // A line carries only one rate of each tax.
+  const all = taxesOfNewLine(taxes, []);
+  if (wholeRate(rate) === sumOf(taxes.filter(({ id }) => all.includes(id)))) return all;
   const only = taxes.find((tax) => normalizeTaxRate(tax.rate) === rate);
-  return only ? ids.filter((id) => id !== only.id) : null;
+  return only ? [only.id] : null;
 }
 
 type Taxed = { tax_ids?: string[]; tax_rate?: string | null };

@@ -9,17 +9,17 @@ import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useForm } from "../../records/form/use-form.ts";
 import { useTheirs } from "../../records/form/use-theirs.ts";
-import { confirm } from "../../ui/confirm.ts";
 import { countOf } from "../../ui/counts.ts";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
-import { issueDraft } from "../issue.ts";
+import { arePricesMeant, issuePriced } from "../issue.ts";
 import type { DocumentKind } from "../kinds.ts";
 import { linesOfOthers } from "./own-time.ts";
 import { invoicePayload, problemIn, quotePayload } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
 import { changedDefaults, findProfile, type Setup } from "./setup.ts";
-import { type BilledRecord, type EditorValues, newLine, valuesOf } from "./values.ts";
+import { nextLine } from "./tax-changes.ts";
+import { type BilledRecord, type EditorValues, valuesOf } from "./values.ts";
 
 export type EditorState = ReturnType<typeof useEditor>;
 
@@ -64,9 +64,9 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
       : [];
     if (others.length === 0) return;
     const keys = others.map(({ key }) => key);
-    edit(({ lines }) => {
-      const left = lines.filter(({ key }) => !keys.includes(key));
-      return { lines: left.length > 0 ? left : [newLine()] };
+    edit((now) => {
+      const left = now.lines.filter(({ key }) => !keys.includes(key));
+      return { lines: left.length > 0 ? left : [nextLine(now)] };
     });
     toast(
       `${countOf(others.length, "line")} of worked time came off: it wasn't for ${customer?.name}.`,
@@ -87,12 +87,24 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
       : apiClient.quotes.create(payload);
   }
 
+  const mayIssue = () =>
+    arePricesMeant({
+      kind,
+      totalMinor: totals.totalMinor,
+      // Who chose a saved item, or typed 0, gives it away on purpose.
+      unpriced: values.lines.flatMap(({ name, item, price }) =>
+        !item && price?.trim() === "" ? [name] : [],
+      ),
+      items,
+      cancelLabel: "Keep editing",
+    });
+
   /** Returns false if the user has to fix something first. */
   async function save(andIssue: boolean): Promise<boolean> {
     setFailure(null);
     setTried(true);
     if (problemIn(values, kind, pricing)) return false;
-    if (andIssue && totals.totalMinor === 0 && !(await isMeantAsFree(kind))) return true;
+    if (andIssue && !(await mayIssue())) return true;
     setSaving(true);
     let stored: Invoice | Quote;
     try {
@@ -113,6 +125,7 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
 
   return {
     kind,
+    setup,
     values,
     edit,
     chooseCustomer,
@@ -135,22 +148,9 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
   };
 }
 
-/**
- * The user may have typed the price into the quantity by mistake. Once issued, such a document can't be corrected, and
- * counts as paid.
- */
-const isMeantAsFree = (kind: DocumentKind) =>
-  confirm({
-    title: "Issue it without an amount?",
-    body: `The total of this ${kind} is zero. Once it is issued, its prices can't be changed.`,
-    confirmLabel: "Issue it",
-    cancelLabel: "Keep editing",
-    danger: false,
-  });
-
 async function issue(kind: DocumentKind, stored: Invoice | Quote): Promise<void> {
   try {
-    await issueDraft(stored);
+    await issuePriced(stored);
   } catch (failure) {
     toast.error(cleanErrorMessage(failure, `Saved, but could not issue the ${kind}`));
   }

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { newDataDir, signUp, startProgram } from "../../../main/app/testing.ts";
+import { newDataDir, signedUpPage, signUp, startProgram } from "../../../main/app/testing.ts";
 
 const goTo = (page: Page, route: string) => page.evaluate(`location.hash = "#${route}"`);
 const total = (page: Page) => page.getByLabel("Total", { exact: true });
@@ -128,4 +128,63 @@ test("an invoice can be written by keyboard, survives a crash, keeps a colleague
   await page.evaluate(`api.invoiceSettings.taxPresetsPut({ presets: [], before: {} })`);
   await goTo(page, "/quotes/new");
   await expect.poll(() => page.getByLabel("HST rate").inputValue()).toBe("13");
+});
+
+test("an item brings its tax, a missing price is noticed, and the page says what was paid", async () => {
+  const page = await signedUpPage();
+  await page.evaluate(`(async () => {
+    const business = { business_name: "Okafor Repairs", business_address: "4 Mill Lane" };
+    await api.invoiceSettings.update({ ...business, default_currency: "EUR", before: {} });
+    await api.companies.create({ name: "Bakery" });
+    await api.invoiceItems.create({
+      name: "Brake rotor", description: null, base_currency: "EUR", unit_price: "100",
+      default_tax_rate: "23", prices: {},
+    });
+  })()`);
+  await goTo(page, "/invoices/new");
+  await page.getByRole("combobox", { name: "Customer" }).fill("bakery");
+  await page.getByRole("option", { name: "Bakery" }).click();
+  const item = page.getByRole("combobox", { name: "Item" });
+  await item.fill("rotor");
+  await page.getByRole("option", { name: "Brake rotor" }).click();
+  await expect.poll(() => total(page).textContent()).toBe("EUR 123.00");
+  await page.getByRole("button", { name: "Add charge" }).click();
+  await page.keyboard.type("Delivery");
+  await page.getByLabel("Amount of Delivery").fill("10");
+  await expect.poll(() => total(page).textContent()).toBe("EUR 135.30");
+
+  // Enter takes the typed word, not the item that is offered.
+  await page.getByRole("button", { name: "Add line" }).click();
+  await page.keyboard.type("rotor");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Save and issue" }).click();
+  await page.getByText("Issue it without a price for “rotor”?").waitFor();
+  await page.getByRole("button", { name: "Keep editing" }).click();
+
+  // An invoice below zero is refused without a question about money that was paid.
+  await page.getByRole("button", { name: "Add discount" }).click();
+  await page.getByLabel("Amount of Discount").fill("500");
+  await page.getByRole("button", { name: "Save draft" }).click();
+  await page.getByRole("button", { name: "Issue invoice" }).click();
+  await page.getByText("Bill only what they owe, and pay back the rest.").waitFor();
+
+  await page.getByRole("button", { name: "Edit" }).click();
+  await page.getByLabel("Discount", { exact: true }).hover();
+  await page.getByRole("button", { name: "Remove charge" }).last().click();
+  await page.getByRole("button", { name: "Save draft" }).click();
+  await page.getByRole("button", { name: "Issue invoice" }).click();
+  await page.getByRole("button", { name: "Issue it" }).click();
+  await page.getByText("Outstanding").waitFor();
+  const id = page.url().split("/").at(-1);
+  await page.evaluate(`(async () => {
+    await api.creditNotes.issue("${id}", { amount: "100", tax_ids: ["t1"], reason: "Late" });
+    await api.invoices.recordPayment("${id}", {
+      amount: "12.30", method: "cash", received_at: "2027-01-02", send_receipt: false,
+    });
+  })()`);
+  await goTo(page, "/invoices");
+  await page.getByRole("heading", { name: "Billing" }).waitFor();
+  await goTo(page, `/invoices/${id}`);
+  await page.getByText("Nothing is owed").waitFor();
+  await page.getByText("EUR 12.30 paid").waitFor();
 });

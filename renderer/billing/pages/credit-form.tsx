@@ -1,5 +1,6 @@
 import { type FormEvent, useId, useState } from "react";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
+import { taxesOfNewLine, withTick } from "../../../domain/line-taxes.ts";
 import { taxLabel, withCurrency } from "../../../domain/papers.ts";
 import { apiClient } from "../../api/client.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
@@ -22,7 +23,8 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
   const taxes = invoice.taxes && invoice.tax_breakdown;
   const [amount, setAmount] = useState("");
   const [reason, setReason] = useState("");
-  const [excludedTaxes, setExcludedTaxes] = useState<readonly string[]>([]);
+  // The credited amount carries only one rate of each tax.
+  const [carried, setCarried] = useState(() => taxesOfNewLine(taxes ?? [], []));
   const [rate, setRate] = useState(() => sharedRate(lines));
   const fault = paidAmountFault(amount, currency);
   const rateFault = taxes ? null : percentFault(rate);
@@ -32,12 +34,7 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
   async function issue(event: FormEvent) {
     event.preventDefault();
     if (!canIssue) return;
-    const taxed = taxes
-      ? {
-          tax_rate: null,
-          tax_ids: taxes.map((tax) => tax.id).filter((taxId) => !excludedTaxes.includes(taxId)),
-        }
-      : { tax_rate: rate.trim() || null };
+    const taxed = taxes ? { tax_rate: null, tax_ids: carried } : { tax_rate: rate.trim() || null };
     const body = { amount: amount.trim(), reason: reason.trim(), ...taxed };
     const issuing = () => apiClient.creditNotes.issue(id, body);
     const done = "Credit note issued. What is owed has gone down by its total.";
@@ -76,12 +73,8 @@ export function CreditForm({ invoice, actions, onClose }: CreditFormProps) {
           key={tax.id}
           label={taxLabel(tax)}
           className="ml-22"
-          checked={!excludedTaxes.includes(tax.id)}
-          onChange={(isOn) =>
-            setExcludedTaxes((now) =>
-              isOn ? now.filter((taxId) => taxId !== tax.id) : [...now, tax.id],
-            )
-          }
+          checked={carried.includes(tax.id)}
+          onChange={(isOn) => setCarried((now) => withTick(now, tax, isOn, taxes))}
         />
       ))}
       {!taxes && (

@@ -1,7 +1,8 @@
 import type { ReactNode } from "react";
 import { Link } from "react-router";
 import type { LedgerReply } from "../../../domain/api/billing/payments.ts";
-import { isStripeCardPayment } from "../../../domain/invoices.ts";
+import { isStripeCardPayment, settledSplit } from "../../../domain/invoices.ts";
+import { moneyValue } from "../../../domain/money.ts";
 import { withCurrency } from "../../../domain/papers.ts";
 import type { Actions } from "../../records/page/use-actions.ts";
 import { SideCard } from "../../ui/card.tsx";
@@ -21,7 +22,7 @@ interface InvoiceSideProps {
 
 export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
   const { invoice, ledger, credits, repeat } = parts;
-  const { status, balance, amount_paid, total } = invoice;
+  const { status, balance, amount_paid } = invoice;
   const repeats = <Repeat invoice={invoice} repeat={repeat} actions={actions} onRetry={reload} />;
   if (status === "draft") {
     return (
@@ -64,9 +65,13 @@ export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
   return (
     <>
       <SideCard>
-        <Figure label={isOwed ? "Outstanding" : "Paid in full"} isGood={!isOwed}>
-          {withCurrency(invoice, isOwed ? balance : total)}
-        </Figure>
+        {isOwed ? (
+          <Figure label="Outstanding" isGood={false}>
+            {withCurrency(invoice, balance)}
+          </Figure>
+        ) : (
+          <Settled invoice={invoice} ledger={ledger} />
+        )}
         {ledger?.overpaid && (
           <p className="mt-2 text-warning">
             {withCurrency(invoice, ledger.overpaid)} more arrived than was owed. Recorded as-is —
@@ -82,6 +87,25 @@ export function InvoiceSide({ parts, actions, reload }: InvoiceSideProps) {
       <CreditNotes invoice={invoice} credits={credits} actions={actions} onRetry={reload} />
       {repeats}
     </>
+  );
+}
+
+/** If a credit note has settled a part, the customer hasn't paid the whole invoice. */
+function Settled({ invoice, ledger }: Pick<InvoiceParts, "invoice" | "ledger">) {
+  const { amount_paid, total, currency } = invoice;
+  const { paidMinor, creditedMinor } = settledSplit(amount_paid.minor, ledger?.payments ?? []);
+  if (paidMinor >= total.minor) {
+    return (
+      <Figure label="Paid in full" isGood>
+        {withCurrency(invoice, total)}
+      </Figure>
+    );
+  }
+  const [minor, how] = paidMinor > 0 ? [paidMinor, "paid"] : [creditedMinor, "credited"];
+  return (
+    <Figure label="Nothing is owed" isGood>
+      {withCurrency(invoice, moneyValue(minor, currency))} {how}
+    </Figure>
   );
 }
 

@@ -2,6 +2,7 @@
 import { z } from "zod";
 import type { InvoiceReply } from "../../../domain/api/billing/invoices.ts";
 import type { TimeEntryReply, TimeLine } from "../../../domain/api/time.ts";
+import { taxesOfNewLine } from "../../../domain/line-taxes.ts";
 import type { App } from "../../core/area.ts";
 import { idList, readBody, text } from "../../core/http/read.ts";
 import { refuse } from "../../core/refusal.ts";
@@ -42,6 +43,10 @@ function billTime(tx: Tx, invoiceId: string, entryIds: string[]): void {
   const presentIds = new Set(invoice.lines.map(({ time_entry_id }) => time_entry_id));
   const added = [...new Set(entryIds)].filter((id) => !presentIds.has(id));
   if (added.length === 0) return;
+  const tax_ids = taxesOfNewLine(
+    invoice.taxes,
+    invoice.lines.map((line) => line.tax_ids),
+  );
   const lines = timeLines(tx, added, invoice.currency).map(({ unit_price, ...line }) => {
     if (unit_price === null) {
       throw refuse(
@@ -55,7 +60,7 @@ function billTime(tx: Tx, invoiceId: string, entryIds: string[]): void {
       price: minorOf(unit_price, invoice.currency, "rate"),
       discount_percent: null,
       discount: null,
-      tax_ids: invoice.taxes.map(({ id }) => id),
+      tax_ids,
       net: 0,
     };
   });

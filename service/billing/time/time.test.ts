@@ -64,6 +64,18 @@ test("time entries stay on a draft until it is deleted, and on an issued invoice
   expect(await entries("status=unbilled")).toHaveLength(2);
 });
 
+test("time that is added to a draft carries one rate of each tax", async () => {
+  const { call, draft, log, invoice } = await accountWithTime();
+  const taxes = [
+    { id: "t1", name: "VAT", rate: "19" },
+    { id: "t2", name: "VAT", rate: "7" },
+  ];
+  const { id } = await draft({ taxes, lines: [line({ tax_ids: ["t2"] })] });
+  const entry = await log("1:00");
+  await call("POST", "/time-entries/bill", { invoice_id: id, entry_ids: [entry.id] });
+  expect((await invoice(id)).lines.map(({ tax_ids }) => tax_ids)).toEqual([["t2"], ["t1"]]);
+});
+
 test("time entries are billed to their own customer, and only once if the invoice repeats", async () => {
   const { service, call, payload, log, linesOf, issued, list } = await accountWithTime();
   const hours = (await linesOf(await log("1:30"))).map((timeLine) => line({ ...timeLine }));

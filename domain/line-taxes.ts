@@ -1,0 +1,51 @@
+/** Decides which taxes of a document a line carries that is added to it. */
+import type { InvoiceTax } from "./api/billing/documents.ts";
+import { foldText } from "./text.ts";
+
+/**
+ * Whether both are rates of one tax, such as "VAT 19%" and "VAT 7%". A line carries one of these at most. But GST and PST
+ * are two taxes, and are charged together.
+ */
+export function isSameTax(
+  { name }: Pick<InvoiceTax, "name">,
+  other: Pick<InvoiceTax, "name">,
+): boolean {
+  return Boolean(name.trim() && other.name.trim()) && withoutRate(name) === withoutRate(other.name);
+}
+
+/** Some users type the rate into the name. */
+const withoutRate = (name: string) =>
+  foldText(name)
+    .replace(/\d+([.,]\d+)?\s*%/g, "")
+    .trim();
+
+/**
+ * Returns the ids of the taxes that a new line carries: all taxes, but only the first rate of each. `carried` has the
+ * ids for each line of the document. They show which taxes are rates of one although they have different names, such as
+ * "Standard" and "Reduced": no line carries both.
+ */
+export function taxesOfNewLine(
+  taxes: readonly InvoiceTax[],
+  carried: readonly (readonly string[])[],
+): string[] {
+  const isCharged = (tax: InvoiceTax, at: number) => {
+    const earlier = taxes.slice(0, at);
+    if (earlier.length === 0) return true;
+    if (earlier.some((other) => isSameTax(other, tax))) return false;
+    const lines = carried.filter((ids) => ids.includes(tax.id));
+    return lines.length === 0 || lines.some((ids) => earlier.some(({ id }) => ids.includes(id)));
+  };
+  return taxes.filter(isCharged).map(({ id }) => id);
+}
+
+/** Ticks a tax, or takes its tick off. Another rate of the same tax loses its tick. `carried` has the ids of the ticked ones. */
+export function withTick(
+  carried: readonly string[],
+  tax: InvoiceTax,
+  isOn: boolean,
+  taxes: readonly InvoiceTax[],
+): string[] {
+  const others = taxes.filter((other) => other.id !== tax.id && !(isOn && isSameTax(other, tax)));
+  const kept = others.flatMap(({ id }) => (carried.includes(id) ? [id] : []));
+  return isOn ? [...kept, tax.id] : kept;
+}
