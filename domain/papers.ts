@@ -2,6 +2,7 @@
 import type { BilledDocument } from "./api/billing/documents.ts";
 import type { Invoice } from "./api/billing/invoices.ts";
 import type { Quote } from "./api/billing/quotes.ts";
+import type { CountryCode } from "./countries.ts";
 import { fileName } from "./file-name.ts";
 import { lineTaxLabel } from "./invoices.ts";
 import { type MoneyValue, moneyValue } from "./money.ts";
@@ -18,9 +19,13 @@ export interface Letterhead {
   size: Paper["size"];
 }
 
-/** `settled` separates payments from credit notes (`settledSplit`). By default, everything counts as paid. */
+/**
+ * `country` is that of the shop. `settled` separates payments from credit notes (`settledSplit`). By default, everything
+ * counts as paid.
+ */
 export function invoicePaper(
   invoice: Invoice,
+  country: CountryCode,
   settled = { paidMinor: invoice.amount_paid.minor, creditedMinor: 0 },
   letterhead?: Letterhead,
 ): Paper {
@@ -31,7 +36,7 @@ export function invoicePaper(
   return {
     // A customer who owes nothing doesn't have to know how to pay.
     ...sharedContent(
-      "Invoice",
+      invoiceTitle(invoice, country),
       invoice,
       balance.minor > 0 ? letterhead : letterhead && { ...letterhead, payment: null },
     ),
@@ -49,6 +54,14 @@ export function invoicePaper(
     ],
   };
 }
+
+/** In Australia, companies get their GST back only with a document that is called a tax invoice. */
+const invoiceTitle = ({ tax }: Invoice, country: CountryCode): string =>
+  country === "AU" && tax.minor > 0 ? "Tax invoice" : "Invoice";
+
+/** A bare number would look like an account number below the bank details, or like a phone number below an address. */
+export const taxNumberLine = (number: string, name = "Tax #"): string =>
+  /^\d/.test(number) ? `${name} ${number}` : number;
 
 export function quotePaper(quote: Quote, letterhead?: Letterhead): Paper {
   const { deposit, deposit_percent } = quote;

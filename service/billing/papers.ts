@@ -11,10 +11,12 @@ import {
   type Letterhead,
   quotePaper,
   taxLabel,
+  taxNumberLine,
   withCurrency,
 } from "../../domain/papers.ts";
 import { Refusal } from "../core/refusal.ts";
 import type { Service } from "../core/service.ts";
+import { accountCountry } from "../core/settings/country.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import type { Account } from "../core/store/account.ts";
 import type { Db } from "../core/store/sqlite.ts";
@@ -36,6 +38,7 @@ const PAPERS: Record<DocumentKind, (account: Account, id: string) => Paper> = {
     const { payments } = ledgerOf(account, id);
     return invoicePaper(
       toInvoice(account, row),
+      accountCountry(account),
       settledSplit(row.paid_minor, payments),
       letterheadOf(account, row),
     );
@@ -57,18 +60,26 @@ export const paperOf = (account: Account, kind: DocumentKind, id: string): Paper
  */
 export function businessOn(account: Account, { business }: DocumentFields): Business {
   const present = businessOf(account);
-  const { payment_instructions } = present;
-  return business
-    ? { ...business, payment_instructions: business.payment_instructions ?? payment_instructions }
-    : present;
+  const { tax_numbers, payment_instructions } = business ?? present;
+  const isInAustralia = accountCountry(account) === "AU";
+  return {
+    ...(business ?? present),
+    payment_instructions: payment_instructions ?? present.payment_instructions,
+    tax_numbers: tax_numbers.map((number) =>
+      taxNumberLine(number, isInAustralia && ABN.test(number) ? "ABN" : undefined),
+    ),
+  };
 }
+
+/** The Australian business number, which tax invoices have to show. */
+const ABN = /^\d{2}( ?\d{3}){3}$/;
 
 function letterheadOf(account: Account, row: DocumentFields): Letterhead {
   const business = businessOn(account, row);
   const { address, tax_id } = (row.number ? null : customerOf(account, row)) ?? row.customer;
   return {
     shop: { name: business.name, contact: contactLines(business) },
-    address: [address, tax_id].filter(Boolean).join("\n") || null,
+    address: [address, tax_id && taxNumberLine(tax_id)].filter(Boolean).join("\n") || null,
     payment: business.payment_instructions,
     footnotes: business.tax_numbers,
     size: paperSizeAt(accountZone(account)),

@@ -10,6 +10,7 @@ import { nullIfMissing } from "../../records/page/absent.tsx";
 import { type Actions, useActions } from "../../records/page/use-actions.ts";
 import { PrimaryButton } from "../../ui/button.tsx";
 import { confirm } from "../../ui/confirm.ts";
+import { homeCountry } from "../../ui/country.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { useReturn } from "../../ui/use-return.ts";
 import { InvoiceStatus } from "../status.tsx";
@@ -102,7 +103,7 @@ function InvoiceDetails({ id }: { id: string }) {
         }
         bands={share.bar}
         problem={actions.problem ?? (load.state === "loaded" ? (load.error ?? null) : null)}
-        paper={invoicePaper(invoice, settled)}
+        paper={invoicePaper(invoice, homeCountry(), settled)}
         addressed="Bill to"
         side={<InvoiceSide parts={parts} actions={actions} reload={load.reload} />}
       />

@@ -19,12 +19,14 @@ const BUTTON =
 const MAX_LINES = 100;
 
 export async function emailBody({ message, paper, link }: EmailContent) {
-  const { kind, number, lines, sums, remarks, shop } = paper;
+  const { kind, number, lines, sums, remarks, footnotes, shop } = paper;
   const title = [kind, number].filter(Boolean).join(" ");
   const shownLines = lines.slice(0, MAX_LINES);
   const hiddenCount = lines.length - shownLines.length;
   const more = hiddenCount > 0 ? `and ${hiddenCount} more` : "";
   const notes = remarks.map(({ title, text }) => (title ? `${title}\n${text}` : text));
+  // Without a PDF, the email is the customer's only proof of the tax.
+  if (footnotes.length > 0) notes.push(footnotes.join("\n"));
   const footer = asSentence(`A reply to this email reaches ${shop.name}`);
 
   const text = [

@@ -23,6 +23,7 @@ const PDF = { mimeType: "application/pdf", disposition: "attachment" };
 test("an invoice is emailed with its PDF, and with its link if customers can open that", async () => {
   const shop = await mailingShop("https://crm.shop.example");
   const { call, issued, invoice, send, mails, link } = shop;
+  await call("PATCH", "/invoice-settings", { business_tax_id: "12/345" });
   const { id } = await issued({ lines: [line({ unit_price: "200", discount_percent: "50" })] });
   expect((await send(`/invoices/${(await shop.draft()).id}`)).status).toBe(409);
   const request = { request_id: "a", subject: "Your table" };
@@ -39,6 +40,7 @@ test("an invoice is emailed with its PDF, and with its link if customers can ope
   expect(mail?.html).toContain(`https://crm.shop.example${await link("invoices", id)}`);
   expect(mail?.html).toContain("USD 100.00");
   expect(mail?.html).toContain("1 × 200.00 · Discount 50%");
+  expect(mail?.html).toContain("Tax # 12/345");
   expect((await invoice(id)).sent_at).not.toBeNull();
   const { body } = await call("GET", `/invoices/${id}/email-defaults`);
   expect(body).toMatchObject({

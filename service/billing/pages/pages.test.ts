@@ -46,6 +46,41 @@ test.each([
   },
 );
 
+test("papers leave out a province that stands alone", async () => {
+  const { account, call, contact, issued } = await billingAccount();
+  await call("POST", `/contacts/${contact}/addresses`, { province: "bc", country: "" });
+  const { customer } = paperOf(account, "invoice", (await issued()).id);
+  expect(customer).toEqual(["Ada Tessier"]);
+});
+
+test.each([
+  ["DE", "12/345/67890", "Invoice", "Tax # 12/345/67890"],
+  ["DE", "DE 123456789", "Invoice", "DE 123456789"],
+  ["AU", "51 824 753 556", "Tax invoice", "ABN 51 824 753 556"],
+])("in %s, papers name the tax number %s", async (country, tax_id, kind, footnote) => {
+  const { account, call, contact, draft, issued, quoted, credit } = await billingAccount();
+  await call("PATCH", "/me", { country });
+  await call("PATCH", "/invoice-settings", { business_tax_id: tax_id });
+  await call("POST", "/billing-profiles", { contact_id: contact, tax_id: "99 1" });
+  const taxed = {
+    taxes: [{ id: "t1", name: "GST", rate: "10" }],
+    lines: [line({ tax_ids: ["t1"] })],
+  };
+  const { id } = await issued(taxed);
+  const customer = ["Ada Tessier", "Tax # 99 1"];
+  expect(paperOf(account, "invoice", id)).toMatchObject({ kind, footnotes: [footnote], customer });
+  expect(paperOf(account, "invoice", (await draft()).id).kind).toBe("Invoice");
+  const note = (await credit(id, "10")).body.credit_note;
+  expect(paperOf(account, "credit_note", note.id)).toMatchObject({
+    kind: "Credit note",
+    footnotes: [footnote],
+  });
+  expect(paperOf(account, "quote", (await quoted(taxed)).id)).toMatchObject({
+    kind: "Quote",
+    footnotes: [],
+  });
+});
+
 test("without card payments, the page says how to pay, and later that nothing is owed", async () => {
   const { call, issued, link, page, pay } = await billingAccount();
   await call("PATCH", "/invoice-settings", { payment_instructions: "Put it into the tin" });
