@@ -15,11 +15,12 @@ const entry = (id: string, title: string, start: string, end: string | null) =>
   ({ id, title, kind: "event", due_at: at(start), end_at: end && at(end), is_done: 0 }) as Task;
 
 /** Opens a calendar whose changes are stored, in the week before the clocks change. */
-async function openCalendar(tasks: Task[], timezoneId = "America/Toronto") {
+async function openCalendar(tasks: Task[], timezoneId = "America/Toronto", locale = "en-US") {
   const stored = new Map(tasks.map((task) => [task.id, task]));
   const writes: object[] = [];
   const page = await openPage("", {
     timezoneId,
+    locale,
     api: {
       auth: { getActiveSession: () => ({ user }) },
       settings: { getAll: () => ({}), get: () => null, set: () => {} },
@@ -193,6 +194,17 @@ test("the day view keeps the visible hours of the week view, and shows the next 
   expect(Math.abs((await seven()) - inWeek)).toBeLessThan(10);
   await page.clock.setFixedTime(at("2027-03-11T00:05"));
   await slot("2027-03-11|7").waitFor();
+});
+
+test.each([
+  ["en-US", "Mar 7 – 13, 2027", "Mar 28 – Apr 3, 2027"],
+  ["en-GB", "7 – 13 Mar 2027", "28 Mar – 3 Apr 2027"],
+])("in %s, a week is called “%s”", async (locale, week, lastWeek) => {
+  const visit = entry("a", "Visit", "2027-03-10T10:00", null);
+  const { page } = await openCalendar([visit], "America/Toronto", locale);
+  await page.getByText(week, { exact: true }).waitFor();
+  for (let weeks = 0; weeks < 3; weeks++) await page.getByRole("button", { name: "Next" }).click();
+  await page.getByText(lastWeek, { exact: true }).waitFor();
 });
 
 test("in another time zone, whole days keep their date, and times stay the same moment", async () => {

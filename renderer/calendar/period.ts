@@ -6,8 +6,6 @@ import {
   endOfDay,
   endOfMonth,
   endOfWeek,
-  isSameMonth,
-  isSameYear,
   startOfDay,
   startOfMonth,
   startOfWeek,
@@ -43,8 +41,6 @@ export function stepCursor(view: CalendarView, cursor: Date, step: 1 | -1): Date
   return addDays(cursor, view === "week" ? 7 * step : step);
 }
 
-type DateParts = Intl.DateTimeFormatOptions;
-
 /** "Tuesday, March 4, 2025", "Mar 30 – Apr 5, 2025" or "March 2025". */
 export function periodTitle(view: CalendarView, cursor: Date): string {
   if (view === "month") return dateInWords(cursor, { month: "long", year: "numeric" });
@@ -52,11 +48,11 @@ export function periodTitle(view: CalendarView, cursor: Date): string {
     return dateInWords(cursor, { weekday: "long", month: "long", day: "numeric", year: "numeric" });
   }
   const { from, to } = calendarWindow("week", cursor);
-  const day: DateParts = { month: "short", day: "numeric" };
-  if (!isSameYear(from, to)) {
-    const withYear: DateParts = { ...day, year: "numeric" };
-    return `${dateInWords(from, withYear)} – ${dateInWords(to, withYear)}`;
-  }
-  const end = isSameMonth(from, to) ? to.getDate() : dateInWords(to, day);
-  return `${dateInWords(from, day)} – ${end}, ${to.getFullYear()}`;
+  const format = new Intl.DateTimeFormat(undefined, {
+    month: "short",
+    day: "numeric",
+    year: "numeric",
+  });
+  // Some languages have narrow spaces here, which look like none beside the dash.
+  return format.formatRange(from, to).replace(/\u2009/g, " ");
 }

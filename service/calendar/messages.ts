@@ -42,8 +42,8 @@ export function newsMessage(
   const [next, ...later] = news.parts;
   // Otherwise the next date was moved, and the rule names another day.
   const isRegular = next?.first === due_at;
-  return message(service, account, booking, titleFor(booking), (what, link) => [
-    firstLine(account, booking, what, link?.label === QUESTION),
+  return message(service, account, booking, titleFor(booking), (what) => [
+    firstLine(account, booking, what),
     ...details(account, booking),
     ...(isRegular && next?.repeats ? [repeatSentence(account, next)] : []),
     ...(isRegular ? later : news.parts).map((part) =>
@@ -61,11 +61,8 @@ function titleFor(booking: Booking): string {
   return hasLinkNow(booking) ? "Link" : "New place";
 }
 
-function firstLine(account: Account, booking: Booking, what: string, asks: boolean): string {
-  if (!isKnown(booking)) {
-    if (booking.is_booked) return `${what} is booked.`;
-    return `${what} is planned.${asks ? ` ${QUESTION}` : ""}`;
-  }
+function firstLine(account: Account, booking: Booking, what: string): string {
+  if (!isKnown(booking)) return `${what} is ${booking.is_booked ? "booked" : "planned"}.`;
   if (booking.told === booking.start_at) {
     return `${what} ${hasLinkNow(booking) ? "has its link now." : HAS_NEW_LOCATION}`;
   }
@@ -127,12 +124,12 @@ function message(
   account: Account,
   booking: Booking,
   title: string,
-  linesOn: (what: string, link: SystemEmail["link"]) => string[],
+  linesOn: (what: string) => string[],
 ): Message {
   const shop = shopOf(service, account);
   const what = `${subjectFor(account, booking)} with ${shop.name}`;
   const link = linkFor(service, account, booking);
-  const lines = linesOn(what, link);
+  const lines = linesOn(what);
   return {
     mail: {
       to: booking.email ?? "",

@@ -6,7 +6,7 @@ import type { Availability, Hours } from "../../../domain/api/calendar.ts";
 import { listNames } from "../../../domain/list-names.ts";
 import { hoursOn } from "../../../domain/meetings.ts";
 import { apiClient } from "../../api/client.ts";
-import { guestOf, type ShownTask } from "../../records/projected-task.ts";
+import { guestFirstTitle, guestOf, type ShownTask } from "../../records/projected-task.ts";
 import { dateInWords } from "../../ui/dates.ts";
 
 interface Opening {
@@ -26,7 +26,7 @@ export async function stillBooked(before: Opening, after: Opening): Promise<stri
   const { list, projectOccurrences } = apiClient.tasks;
   const tasks = (await Promise.all([list(span), projectOccurrences(span)])).flat();
   const booked = bookedWhileClosed(tasks, before, after).map(
-    (task) => `${guestOf(task)} (${dateInWords(task.due_at ?? "", DATE)})`,
+    (task) => `${guestFirstTitle(task)} (${dateInWords(task.due_at ?? "", DATE)})`,
   );
   if (booked.length === 0) return null;
   return `Still booked while you're closed: ${listNames(booked, MAX_NAMES)}. Move or cancel in the calendar, so that nobody comes in vain.`;

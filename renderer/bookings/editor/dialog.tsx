@@ -105,7 +105,11 @@ export function MeetingTypeEditor({ type, slug, onClose, onSaved }: MeetingTypeE
             />
           </FormField>
           <SlugField {...{ values, set, slug }} />
-          <FormField label="Description (shown to bookers)" span>
+          <FormField
+            label="Description (shown to bookers)"
+            hint="Only on the booking page, not in confirmations."
+            span
+          >
             <TextArea
               rows={2}
               placeholder="Quick chat about your needs."
