@@ -1,8 +1,10 @@
 /** An account with a few records, and functions to back it up and restore it. */
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 import type { Backup, RestoreReply } from "../../domain/api/data.ts";
-import { type Client, testService } from "../testing.ts";
+import type { Account } from "../core/store/account.ts";
+import { copyDatabase } from "../core/store/copies.ts";
+import { type Client, type TestService, testService } from "../testing.ts";
 
 /** The password of all test accounts. */
 export const password = "correct horse";
@@ -27,6 +29,17 @@ export async function accountWithRecords(options = {}) {
   });
   await client.call("POST", "/deals", { title: "Roof", contact_id: body.contact.id });
   return { tests, client, ada: body.contact.id };
+}
+
+/** Copies the account's file, and returns a function that puts the copy in its place. */
+export async function copyOf(on: TestService, { path }: Account): Promise<() => void> {
+  await copyDatabase(path, `${path}-monday`);
+  return () => {
+    on.service.close();
+    for (const end of ["-wal", "-shm"]) rmSync(path + end, { force: true });
+    renameSync(`${path}-monday`, path);
+    on.restart();
+  };
 }
 
 /** Damages the page of the table that contains this text. Pages of indexes contain it, too, and stay intact. */

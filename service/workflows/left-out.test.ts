@@ -1,6 +1,7 @@
 /** The owner learns whom a workflow has left out. */
 import { expect, test } from "vitest";
 import { DAY_MS } from "../../domain/durations.ts";
+import { copyOf } from "../data/testing.ts";
 import { testService } from "../testing.ts";
 import { step, workflowsOf } from "./testing.ts";
 
@@ -46,6 +47,39 @@ test("after nine days with the lid closed, one task for each workflow names who 
       notes: expect.stringMatching(
         /:\n\nAda Long: Create task “Call Ada”, Send SMS\nBen Long: .*\nCleo Long: .*\nDan Long: .*$/,
       ),
+    },
+  ]);
+});
+
+test("if failures have paused the workflow, it stays shown as paused when its runs are a week late", async () => {
+  const { on, client, workflows, lead, tasks } = await shop();
+  const { id } = await workflows.on("contact.created", WAIT, CALL);
+  await lead("Ada");
+  client.account.write((tx) =>
+    tx.run("UPDATE workflows SET is_active = 0, last_status = 'auto_paused'"),
+  );
+  for (const days of [2, 7]) {
+    on.setTime(days * DAY_MS);
+    await workflows.settle();
+  }
+  expect(tasks()).toMatchObject([{ title: "The workflow “W” has left people out" }]);
+  expect((await workflows.get(id)).last_status).toBe("auto_paused");
+});
+
+test("if an older copy of the account's file is put back, a task names who was due since", async () => {
+  const { on, client, workflows, lead, tasks } = await shop();
+  await workflows.on("contact.created", WAIT, CALL);
+  await lead("Ada");
+  const putBack = await copyOf(on, client.account);
+  on.setTime(2 * DAY_MS);
+  await workflows.settle();
+  expect(tasks()).toMatchObject([{ title: "Call Ada" }]);
+  putBack();
+  await workflows.settle();
+  expect(tasks()).toEqual([
+    {
+      title: "The workflow “W” may have left people out",
+      notes: expect.stringContaining("Ada Long: Create task “Call Ada”"),
     },
   ]);
 });

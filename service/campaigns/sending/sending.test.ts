@@ -1,7 +1,5 @@
-import { renameSync, rmSync } from "node:fs";
 import { expect, test } from "vitest";
-import { copyDatabase } from "../../core/store/copies.ts";
-import { backupOf, password, restore } from "../../data/testing.ts";
+import { backupOf, copyOf, password, restore } from "../../data/testing.ts";
 import { suppress } from "../../email/suppressions.ts";
 import { campaignAccount, textingAccount } from "../testing.ts";
 
@@ -72,18 +70,6 @@ test.each([
   },
 );
 
-/** Copies the account's file. Returns a function that restores the copy. */
-async function copyOf({ on, account }: Awaited<ReturnType<typeof campaignAccount>>) {
-  const { path } = account;
-  await copyDatabase(path, `${path}-monday`);
-  return () => {
-    on.service.close();
-    for (const end of ["-wal", "-shm"]) rmSync(path + end, { force: true });
-    renameSync(`${path}-monday`, path);
-    on.restart();
-  };
-}
-
 test.each([
   ["before it started", 0],
   ["while it was sent", 2],
@@ -97,7 +83,7 @@ test.each([
     const send = () => call("POST", `/campaigns/${id}/send-now`);
     if (seconds) await send();
     await pass(seconds);
-    const bringBack = await copyOf(shop);
+    const bringBack = await copyOf(shop.on, shop.account);
     if (!seconds) await send();
     await pass(2);
     const before = resend.mails.length;
@@ -122,7 +108,7 @@ test("if a copy of the account is restored, nobody gets a campaign's text twice"
   const content = { body: "Sale, {{first_name}}" };
   const id = await shop.sending({ channel: "sms", content });
   await pass(3);
-  const bringBack = await copyOf(shop);
+  const bringBack = await copyOf(shop.on, shop.account);
   await pass(3);
   const before = twilio.texts.length;
   bringBack();
