@@ -227,7 +227,7 @@ test("an automatic reply doesn't count as a reply", async () => {
   const id = await sentTo(shop, 1);
   const [owner] = shop.on.service.directory.all<{ email: string }>("SELECT email FROM identities");
   const replied = async (header: string) => {
-    const lines = ["From: p1@x.example", "To: ada@shop.example", "Subject: Re: Hello P1", header];
+    const lines = ["From: p1@x.example", "To: ada@shop.example", "Subject: Re: Hello", header];
     const raw = [...lines, `Message-ID: <${header.length}@x.example>`, "", "Away"].join("\r\n");
     await shop.on.call("POST", "/test/inbound", {
       kind: "email",
