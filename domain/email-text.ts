@@ -5,18 +5,26 @@ const HTML_ENTITIES: Record<string, string> = {
   '"': "&quot;",
 };
 
-/** Returns HTML that looks like the plain text. */
+/** Returns HTML that looks like the plain text, and in which web addresses are links. */
 export function plainTextToHtml(text: string): string {
   const content = text
     .replace(/[&<>]/g, (sign) => HTML_ENTITIES[sign] as string)
     .replace(/\r?\n/g, "<br>");
-  return `<div style="white-space:pre-wrap;font-family:inherit">${content}</div>`;
+  return `<div style="white-space:pre-wrap;font-family:inherit">${linkAddresses(content)}</div>`;
 }
 
 /** Escapes text for HTML, also within attributes. */
 export function escapeHtml(text: string): string {
   return text.replace(/[&<>"]/g, (sign) => HTML_ENTITIES[sign] as string);
 }
+
+/** Reverses `escapeHtml`. */
+export const unescapeHtml = (html: string): string =>
+  html
+    .replaceAll("&lt;", "<")
+    .replaceAll("&gt;", ">")
+    .replaceAll("&quot;", '"')
+    .replaceAll("&amp;", "&");
 
 /**
  * Checks only the form: a name, an at sign, and parts with dots between them. Spaces and separators aren't allowed,
@@ -25,12 +33,47 @@ export function escapeHtml(text: string): string {
 export const isEmailAddress = (text: string): boolean =>
   /^[^\s@<>()[\],;:"]+@[^\s@.<>()[\],;:"]+(\.[^\s@.<>()[\],;:"]+)+$/.test(text);
 
+const OUTSIDE = String.raw`\s<>"“”„‘’«»()\u200b`;
+/** A placeholder may contain blanks, as in "{{ first_name | there }}". */
+const PLACEHOLDER = String.raw`\{\{[^{}<>"]*\}\}`;
+/** Matches one character of an address, or a whole placeholder or bracket in it. */
+const partOfAddress = (excluded = "") =>
+  String.raw`(?:${PLACEHOLDER}|\([^${OUTSIDE}]*\)|(?!${PLACEHOLDER})[^${OUTSIDE}${excluded}])`;
+
 /**
  * Finds web addresses in a text, for `split`. Leaves out the punctuation at the end of a sentence, and brackets or
  * quotes around the address, but keeps brackets within it.
  */
-export const WEB_ADDRESS =
-  /(https?:\/\/(?:[^\s<>"“”„‘’«»()\u200b]|\([^\s<>"“”„‘’«»()\u200b]*\))*(?:[^\s<>"“”„‘’«»()\u200b'.,;:!?…\]]|\([^\s<>"“”„‘’«»()\u200b]*\)))/;
+export const WEB_ADDRESS = new RegExp(
+  String.raw`(https?:\/\/${partOfAddress()}*${partOfAddress(String.raw`'.,;:!?…\]`)})`,
+);
+
+const UNLINKED_ELEMENTS = ["a", "style", "script", "title", "textarea"].map(
+  (tag) => String.raw`<${tag}\b[^]*?(?:<\/${tag}\s*>|$)`,
+);
+/** Finds links, tags and whatever else isn't text. The characters after the last bar end an address. */
+const NOT_TEXT = new RegExp(
+  String.raw`(<!--[^]*?(?:-->|$)|${UNLINKED_ELEMENTS.join("|")}|<[^<>]*>|&(?!amp;)#?\w+;)`,
+  "i",
+);
+
+/** Makes links of the web addresses in HTML, because some email programs don't do it themselves. */
+export const linkAddresses = (html: string): string =>
+  html
+    .split(NOT_TEXT)
+    .map((part, at) => (at % 2 === 0 ? linksIn(part) : part))
+    .join("");
+
+/** Stands for "&amp;", whose semicolon could end an address. This character has no meaning in any language. */
+const AMPERSAND = "\uE002";
+
+const linksIn = (text: string): string =>
+  text
+    .replaceAll("&amp;", AMPERSAND)
+    .split(WEB_ADDRESS)
+    .map((words, at) => (at % 2 === 0 ? words : `<a href="${words}">${words}</a>`))
+    .join("")
+    .replaceAll(AMPERSAND, "&amp;");
 
 /** Returns the first address of a typed list, without the name before it. Null if it isn't valid. */
 export function firstRecipientAddress(list: string): string | null {

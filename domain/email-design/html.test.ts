@@ -67,6 +67,11 @@ test.each<[about: string, html: string, filled: string]>([
   ],
   ["a phone number", '<a href="tel:{{cf.phone}}">x</a>', '<a href="tel:+1%20555">x</a>'],
   ["a missing value", '<img src="{{cf.none}}" alt="y">', '<img alt="y">'],
+  [
+    "the text for a missing value",
+    "{{cf.none|you &amp; &quot;yours&quot;}}",
+    "you &amp; &quot;yours&quot;",
+  ],
   ["braces in a value", '<a href="{{cf.braces}}">{{cf.braces}}</a>', "<a>{{email}}</a>"],
 ])("filled in: %s", (_, html, filled) => {
   const custom_fields = {
@@ -103,6 +108,10 @@ test.each([
     '<b>Sale</b><br>from <a href="https://a.example" title="x\ny">us</a>',
   ],
   ["<p>One\nline</p>\n<p>Two</p>", "<p>One\nline</p>\n<p>Two</p>"],
+  [
+    "Book at https://a.example/?a&b.\nBye",
+    'Book at <a href="https://a.example/?a&amp;b">https://a.example/?a&amp;b</a>.<br>Bye',
+  ],
 ])("the text %j is sent with the lines that its author sees", (html, sent) => {
   expect(draw({ type: "text", props: { html } })).toContain(`>${sent}<`);
 });

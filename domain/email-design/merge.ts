@@ -2,7 +2,7 @@
  * Fills in the placeholders of an email for one recipient. Values are escaped. Links that contain values are checked
  * again afterwards, because a value could turn them into a script.
  */
-import { escapeHtml } from "../email-text.ts";
+import { escapeHtml, unescapeHtml } from "../email-text.ts";
 import {
   fillTemplateVariables,
   newFillLimit,
@@ -28,7 +28,9 @@ export function fillEmailHtml(
       links.push(` ${name}="${escapeHtml(safe)}"`);
       // Don't fill in placeholders inside the values.
       return FILLED_LINK;
-    });
+    })
+    // The text for missing values is escaped together with the values.
+    .replace(/\{\{[^{}]*\}\}/g, unescapeHtml);
   const encode = (value: string) =>
     escapeHtml(value.replaceAll(FILLED_LINK, "")).replace(/\r?\n/g, "<br>");
   const filled = fillTemplateVariables(prepared, contact, { ...options, encode });

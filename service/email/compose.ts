@@ -1,7 +1,12 @@
 /** Creates drafts and outgoing emails. */
 import { randomUUID } from "node:crypto";
 import type { EmailAddress } from "../../domain/api/email.ts";
-import { isEmailAddress, plainTextToHtml } from "../../domain/email-text.ts";
+import {
+  isEmailAddress,
+  linkAddresses,
+  plainTextToHtml,
+  WEB_ADDRESS,
+} from "../../domain/email-text.ts";
 import { refuseField } from "../core/refusal.ts";
 import { insert, type Tx, update } from "../core/store/account.ts";
 import type { About } from "../core/store/messages.ts";
@@ -138,14 +143,18 @@ export function withSignature(
   { signature_html, signature_text }: Mailbox,
   { body_text, body_html }: Pick<NewEmail, "body_text" | "body_html">,
 ): { text: string; html: string | null } {
-  if (!signature_html && !signature_text) return { text: body_text, html: body_html ?? null };
+  if (!signature_html && !signature_text) {
+    // Without HTML, some email programs show no links.
+    const isLinked = WEB_ADDRESS.test(body_text);
+    return { text: body_text, html: body_html ?? (isLinked ? plainTextToHtml(body_text) : null) };
+  }
   const signature = signature_html || plainTextToHtml(signature_text ?? "");
   const html = body_html ?? plainTextToHtml(body_text);
   // If the HTML is a whole document, the signature must be within it.
   const end = /<\/body\s*>/i.exec(html)?.index ?? html.length;
   return {
     text: signature_text ? `${body_text}\n\n${signature_text}` : body_text,
-    html: `${html.slice(0, end)}<br>${withLineBreaks(signature)}${html.slice(end)}`,
+    html: `${html.slice(0, end)}<br>${linkAddresses(withLineBreaks(signature))}${html.slice(end)}`,
   };
 }
 

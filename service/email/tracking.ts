@@ -12,7 +12,11 @@ import { waitUntilFree } from "../core/store/wait-until-free.ts";
 import { isSuspended } from "../sending/suspended.ts";
 
 const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7", "base64");
-const LINK = /(<a\b[^<>]*?\shref\s*=\s*)"(https?:\/\/[^"<>\s]+)"/gi;
+/**
+ * Leaves out links whose text is their own address. If they led elsewhere, email programs would warn the recipient of a
+ * fraud.
+ */
+const LINK = /(<a\b[^<>]*?\shref\s*=\s*)"(https?:\/\/[^"<>\s]+)"(?![^<>]*>\2<)/gi;
 
 export const canTrack = (service: Service) => publicAddress(service) !== null;
 

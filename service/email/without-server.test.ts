@@ -94,12 +94,14 @@ test("a backup restores emails and their search, and doesn't contain the passwor
 test("opens and clicks are counted, and the links can't lead to other addresses", async () => {
   const { client, service, call } = await start({ publicUrl: () => "https://crm.shop.test" });
   const { account } = client;
+  // Email programs warn of links that lead elsewhere than their text says.
+  const typed = '<a href="https://shop.test">https://shop.test</a>';
   const id = account.write((tx) =>
     addUnsent(tx, mailboxById(tx), "scheduled", {
       to: [{ email: "ada@far.test" }],
       subject: "Hi",
       body_text: "Hi",
-      body_html: '<a href="https://shop.test/?a=1&amp;b=2">Shop</a>',
+      body_html: `<a href="https://shop.test/?a=1&amp;b=2">Shop</a> ${typed}`,
       track_opens: true,
     }),
   );
@@ -109,6 +111,7 @@ test("opens and clicks are counted, and the links can't lead to other addresses"
     "https://crm.shop.test",
     "",
   );
+  expect(html).toContain(typed);
   const [, click = ""] = /href="([^"]+)"/.exec(html) ?? [];
   const [, open = ""] = /src="([^"]+)"/.exec(html) ?? [];
   const visit = (path: string) => service.fetch(new Request(`http://service${path}`));

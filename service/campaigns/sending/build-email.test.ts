@@ -10,13 +10,17 @@ test("links with filled-in fields are the same in the HTML and the plain text", 
   const shop = await campaignAccount();
   await shop.call("PATCH", "/resend/sender", { from_email: "hi@shop.example", from_name: "" });
   shop.account.write((tx) => createContact(tx, { first_name: "Mary Ann", email: "m@x.example" }));
-  const html = `<p><a href="https://shop.example/?for={{first_name}}&x=1">Your page</a></p>`;
+  const html = `<p><a href="https://shop.example/?for={{first_name}}&x=1">Your page</a> or
+    https://shop.example/book?for={{first_name}}.</p>`;
   await shop.sending({ content: email("Hi", html) });
   await shop.pass(3);
   const [mail] = shop.resend.mails;
   expect(mail?.from).toBe(`"Ada's shop" <hi@shop.example>`);
   expect(mail?.html).toContain('href="https://shop.example/?for=Mary%20Ann&amp;x=1"');
-  expect(mail?.text).toContain("Your page (https://shop.example/?for=Mary%20Ann&x=1)");
+  expect(mail?.html).toContain('<a href="https://shop.example/book?for=Mary%20Ann">https:');
+  expect(mail?.text).toContain(
+    "Your page (https://shop.example/?for=Mary%20Ann&x=1) or https://shop.example/book?for=Mary%20Ann.",
+  );
 });
 
 test("pictures and forms of a campaign still open after it was moved from another account", async () => {

@@ -72,20 +72,22 @@ export function prepareTemplate(service: Service, db: Db, letter: MessageContent
  * character has no meaning in any language.
  */
 const ADDRESS_MARK = "\uE000";
-const MARKED_ADDRESSES = new RegExp(`${ADDRESS_MARK}([^${ADDRESS_MARK}]*)${ADDRESS_MARK}`, "g");
+const MARKED_ADDRESSES = new RegExp(
+  `( \\()?${ADDRESS_MARK}([^${ADDRESS_MARK}]*)${ADDRESS_MARK}(\\))?`,
+  "g",
+);
 
-/** Converts HTML to plain text. The address of each link follows its text, unless both are the same. */
+/** Converts HTML to plain text. The address of each link follows its text, or replaces a text that is an address itself. */
 const plainTextOf = (html: string): string =>
   htmlToText(
     html
       .replace(
         /<a\b[^<>]*?\shref="([^"]*)"[^<>]*>((?:(?!<\/a>)[\s\S])*)<\/a>/g,
-        (_, address: string, words: string) =>
-          address.replace(/^(tel:|mailto:|https?:\/\/)/, "") === words
-            ? words
-            : address.includes("{{")
-              ? `${words}${ADDRESS_MARK}${address}${ADDRESS_MARK}`
-              : `${words} (${address})`,
+        (_, address: string, words: string) => {
+          if (address.replace(/^(tel:|mailto:|https?:\/\/)/, "") === words) return words;
+          const link = address.includes("{{") ? ADDRESS_MARK + address + ADDRESS_MARK : address;
+          return /^https?:\/\//.test(words) ? link : `${words} (${link})`;
+        },
       )
       .replace(/(&#847;|&zwnj;|&nbsp;)+/g, " "),
   );
@@ -116,9 +118,9 @@ export function buildEmail(
       .trim(),
     html: fillEmailHtml(html, contact, options),
     text: fillTemplateVariables(
-      text.replace(MARKED_ADDRESSES, (_, address) => {
+      text.replace(MARKED_ADDRESSES, (_, start = "", address, end = "") => {
         const filled = fillLink(address, contact, options);
-        return filled && ` (${filled})`;
+        return filled && start + filled + end;
       }),
       contact,
       options,
