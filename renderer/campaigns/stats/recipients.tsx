@@ -27,7 +27,8 @@ interface RecipientsProps {
 
 const HEADER_PX = 33;
 const ROW_PX = 40;
-const MAX_VISIBLE_ROWS = 10;
+/** The half row shows that the table scrolls. */
+const MAX_VISIBLE_ROWS = 10.5;
 
 export const Recipients = memo(function Recipients(props: RecipientsProps) {
   const { campaign, polls, filter, onFilter, onChanged } = props;

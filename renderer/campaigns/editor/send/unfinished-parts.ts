@@ -35,7 +35,8 @@ export function unfinishedParts(
   return [
     toReplace.length > 0 && `Still to be replaced: ${listed(toReplace)}.`,
     leftOut.length > 0 && `Left out of the email: ${listed(leftOut)}.`,
-    emails.some(({ subject }) => subject?.trim() === name) &&
+    name !== "" &&
+      emails.some(({ subject }) => subject?.trim() === name) &&
       `The subject is still the campaign's name: “${name}”.`,
     unread.length > 0 && `Answers go to ${unread.join(" and ")}, which Halvery doesn't read.`,
   ].filter((line) => line !== false);
