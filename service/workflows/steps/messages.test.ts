@@ -49,6 +49,19 @@ async function shop() {
 const FORM: Actor = { kind: "guest", id: "f", name: "Contact us" };
 const number = (last: number) => `+1416555${String(last).padStart(4, "0")}`;
 
+test("nobody is greeted by the first part of their address, but colleagues read it", async () => {
+  const { workflows, post, texts } = await shop();
+  const body = "Hi {{first_name}}, welcome";
+  await workflows.on(
+    "contact.created",
+    step("send_sms", { body }),
+    step("send_sms", { to: BOB, body: "New: {{first_name}}" }),
+  );
+  await post("/contacts", { first_name: "grace.cote", email: "grace.cote@far.test", phone: ADA });
+  await workflows.settle();
+  expect(texts()).toEqual([`${ADA} Hi, welcome`, `${BOB} New: grace.cote`]);
+});
+
 test("messages to strangers have their own limit, warn the shop once, and delay no customer's message", async () => {
   const { on, client, workflows, post, said, comesBy, texts, mails } = await shop();
   await client.call("PUT", "/workflows/send-caps", { sms: 2 });

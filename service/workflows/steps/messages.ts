@@ -3,9 +3,11 @@ import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { typedToHtml } from "../../../domain/email-design/html/typed-lines.ts";
 import { fillEmailHtml } from "../../../domain/email-design/merge.ts";
 import { firstRecipientAddress } from "../../../domain/email-text.ts";
+import { hasOwnFirstName } from "../../../domain/names.ts";
 import { formatPhone } from "../../../domain/phone.ts";
 import type { TemplateOptions } from "../../../domain/placeholders.ts";
 import { htmlIn } from "../../../domain/workflows/actions.ts";
+import type { RunValues } from "../../../domain/workflows/variables.ts";
 import { emailToSend, textToSend } from "../../actions.ts";
 import { zoneOfGuest } from "../../calendar/guests.ts";
 import { check } from "../../core/http/read.ts";
@@ -58,7 +60,8 @@ const messageStep =
     if (isAnswer && startedByAutomaticEmail(tx, run)) return skipped(ANSWERS_PROGRAM);
     if (isAnswer && !mayAnswer(tx, recipient.to)) return skipped(ANSWERED_ENOUGH);
     try {
-      const templateOptions = inWords(tx, values, zoneOf(context, recipient));
+      const named = recipient.contact_id ? withoutAddressAsName(values) : values;
+      const templateOptions = inWords(tx, named, zoneOf(context, recipient));
       const words = (name: keyof StepConfig) =>
         fill(`${context.config[name] ?? ""}`, values, templateOptions);
       return write({
@@ -76,6 +79,13 @@ const messageStep =
       throw error;
     }
   };
+
+/** Contacts without a name are called by the first part of their address. Messages don't greet them by it. */
+function withoutAddressAsName(values: RunValues): RunValues {
+  if (hasOwnFirstName(values.contact)) return values;
+  const contact = { ...values.contact, first_name: "" };
+  return { ...values, contact, entity: values.entity === values.contact ? contact : values.entity };
+}
 
 const zoneOf = ({ tx, run }: StepContext, { contact_id }: Recipient): string | undefined =>
   run.entity_type === "task" && run.entity_id && contact_id
