@@ -37,8 +37,10 @@ export function customerOf(
       : undefined;
   if (!row) return undefined;
   const { street, country } = row;
+  // Lists of newsletter services have only the province, which is no address.
+  const isAddress = street || row.city || row.postal_code;
   // Customers without a country, such as imported ones, are mostly from the shop's own.
-  const city = cityLine(row, country || accountCountry(db));
+  const city = isAddress ? cityLine(row, country || accountCountry(db)) : "";
   const address = [street, city, country].filter(Boolean).join("\n");
   return {
     name: row.name ?? "",
