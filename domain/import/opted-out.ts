@@ -48,10 +48,17 @@ const NO = wordSet(
 );
 
 /** An empty date may be written as "0000-00-00". */
-const SAYS_NOTHING = /^([0\s:./]*|n\/a|subscribed|(opted )?in)$/;
+const SAYS_NOTHING = /^([0\s:./]*|n\/a|null|subscribed|(opted )?in)$/;
 
 const REFUSED =
   /^(no|non|not|never|nicht|pas|niet)[ ,]+(?!set|specified|provided|available|applicable|asked|known|data|answer|info|status)|declined|denied|refus|reject|revoked|withdrawn|complain|blocked|blacklist|blocklist|abgelehnt|widerrufen/;
+
+/** True for "Yes" and "nein". */
+export const saysYesOrNo = (cell: string): boolean =>
+  YES.has(plainCell(cell)) || NO.has(plainCell(cell));
+const YES = wordSet(
+  "1 y yes j ja o oui s si sim tak ano da igen evet x true wahr vrai vero verdadero waar",
+);
 
 const IS_STATUS = /^(status|statut|stato|estado)$/;
 const UNSUBSCRIBED =
@@ -67,7 +74,7 @@ const isRefusal = (header: string): boolean =>
   );
 
 const NEWSLETTER = wordSet(
-  `newsletter newsletters marketing mailmarketing emailmarketing mailings subscribed werbung werbeeinwilligung infolettre infolettres
+  `newsletter newsletters news marketing mailmarketing emailmarketing mailings subscribed werbung werbeeinwilligung infolettre infolettres
   boletin publicidad nieuwsbrief nyhetsbrev nyhedsbrev uutiskirje hírlevél bülten ebülten рассылка рассылки メルマガ suscrito`,
 );
 /** Count only beside a word for agreement. */
@@ -81,7 +88,7 @@ const AGREEMENT = wordSet(
   accepteert toestemming samtycke samtykke zgoda souhlas offers promotional promotions`,
 );
 const OTHER = wordSet(
-  `a al alla au aux by contact customer de del des e el electronico en for from get gets has i in is la le les list
+  `a al alla au aux by contact customer de del des e el electronico en for from get gets has i in is la le les list noticias
   of our par per por receive receives send signup sms text texts the to via want wants yes no y n ja nein nee nei nej oui non si preference preferences
   abo aktiv angemeldet anmeldung bestellt empfanger erhalt erhalten erwunscht fur gewunscht na ontvangen receber recevoir recibe
   recibir recoit ricevere wil`,
@@ -93,7 +100,7 @@ function isConsent(header: string): boolean {
   const words = new Set(
     header
       .replace(
-        /\bopt(ed)? ?in\b|\bsubscri(ption|ber) status\b|\bis subscriber\b|\bmailing list\b/,
+        /\bopt(ed)? ?in\b|\bsubscri(ption|ber) status\b|\bis subscriber\b|\bmailing list\b|\blettre dinformations?\b/,
         "subscribed",
       )
       .match(/[\p{L}\p{M}\d]+/gu),
