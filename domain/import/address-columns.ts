@@ -1,5 +1,6 @@
 /** Finds out which columns of a contact file belong together as one address. */
 import { foldText } from "../text.ts";
+import { withoutHomeOrWork } from "./foreign-headers.ts";
 
 /** A column that continues the street with "Suite 4". These headers are as `foldText` returns them. */
 export const STREET_LINES =
@@ -8,10 +9,17 @@ export const STREET_LINES =
 export const HOUSE_NUMBERS =
   "house number, house no, street number, hausnummer, hausnr, haus nr, huisnummer, huisnr, numero civico, numero exterior, no. exterior, num. ext, nr domu, numer domu, hazszam, cislo popisne, kucni broj, hisna stevilka";
 
-/** Also true for "No." and "Número", which mean a house only beside a street. */
+const SHORT_HOUSE_NUMBER = "numero|num|number|nr|no|n°|civico";
+
+/** Also true for "No.", "Número" and "Extension", which mean a house only beside a street. */
 export const isHouseNumber = (header = ""): boolean =>
-  /^(numero|num|number|nr|no|n°)\.?$/.test(foldText(header.trim())) ||
-  HOUSE_NUMBERS.split(", ").includes(header);
+  BESIDE_STREET.test(foldText(header.trim())) || HOUSE_NUMBERS.split(", ").includes(header);
+const BESIDE_STREET = new RegExp(`^(${SHORT_HOUSE_NUMBER}|extension)\\.?$`);
+
+/** The end of headers such as "Straße/Nr." and "Straat + huisnummer". */
+export const WITH_HOUSE_NUMBER = new RegExp(
+  `( ?[,/&+] ?| (und|en|et|y|e|i) |(?<=^strasse) )(${SHORT_HOUSE_NUMBER}|${HOUSE_NUMBERS.replaceAll(", ", "|")})$`,
+);
 
 const ADDRESS_KEYS = new Set([
   "addr_street",
@@ -33,18 +41,24 @@ type Columns = (string | null)[];
 
 /**
  * Changes the keys of columns that don't begin an address. "Address 2" continues the street, unless there is a "City 2",
- * too.
+ * too. French lists begin with the main address, so "Ville de facturation" beside "Ville" belongs to a second one.
  */
 export function markFurtherLines(columns: Columns, headers: string[]): Columns {
-  const isFurther = (position: number) => FURTHER_NUMBER.test(headers[position] ?? "");
-  const hasSecondAddress = columns.some((key, position) => key === "city" && isFurther(position));
+  const plain = headers.map(withoutHomeOrWork);
+  const isFurther = (position: number) => FURTHER_NUMBER.test(plain[position] ?? "");
+  const isForInvoices = (position: number) => /facturation/.test(headers[position] ?? "");
+  const cities = columns.flatMap((key, position) => (key === "city" ? [position] : []));
+  const hasSecondAddress = cities.some(isFurther);
+  const hasOtherForInvoices = cities.some(isForInvoices) && !cities.every(isForInvoices);
   return columns.map((key, position) => {
     if (!key || !ADDRESS_KEYS.has(key)) return key;
     if (isFurther(position) && hasSecondAddress) return SECOND_ADDRESS;
+    if (isForInvoices(position) && hasOtherForInvoices) return SECOND_ADDRESS;
     if (key !== "addr_street") return key;
-    const isIn = (list: string) => list.split(", ").includes(headers[position] ?? "");
-    if (isHouseNumber(headers[position])) return HOUSE_NUMBER;
-    return isFurther(position) || isIn(STREET_LINES) ? STREET_LINE : key;
+    const header = plain[position] ?? "";
+    if (isHouseNumber(header)) return HOUSE_NUMBER;
+    const isLine = isFurther(position) || STREET_LINES.split(", ").includes(header);
+    return isLine ? STREET_LINE : key;
   });
 }
 
@@ -53,8 +67,9 @@ export function joinStreetLines(
   cells: string[],
   columns: Columns,
 ): { cells: string[]; columns: Columns } {
-  const lines = columns.flatMap((key, position) =>
-    key === STREET_LINE || key === HOUSE_NUMBER ? [position] : [],
+  // The number belongs to the street, also if "Suite" stands between them.
+  const lines = [HOUSE_NUMBER, STREET_LINE].flatMap((kind) =>
+    columns.flatMap((key, position) => (key === kind ? [position] : [])),
   );
   if (lines.length === 0) return { cells, columns };
   const joined = { cells: [...cells], columns: [...columns] };
@@ -82,6 +97,8 @@ export function otherAddresses(
 ): { columns: Set<number>; lines: Set<string> } {
   const isStreet = (position: number) => columns[position] === "addr_street";
   const isFilled = (position: number) => Boolean(cells[position]?.trim());
+  const has = (address: number[], ...keys: string[]) =>
+    address.some((at) => keys.includes(columns[at] ?? "") && isFilled(at));
   const addresses: number[][] = [];
   let usedKeys = new Set<string>();
   columns.forEach((key, position) => {
@@ -94,9 +111,10 @@ export function otherAddresses(
     addresses.at(-1)?.push(position);
   });
   const isSeveral = addresses.flat().filter(isStreet).length > 1;
-  const chosen = addresses.findLast((address) =>
-    address.some((at) => isStreet(at) && isFilled(at)),
-  );
+  const withStreet = addresses.filter((address) => has(address, "addr_street"));
+  // A second street may stand alone, beside a whole address.
+  const chosen =
+    withStreet.findLast((address) => has(address, "city", "addr_postal")) ?? withStreet.at(-1);
   if (!isSeveral || !chosen) return { columns: new Set(), lines: new Set() };
   const others = addresses.filter((address) => address !== chosen);
   const lineOf = (address: number[]) =>

@@ -29,6 +29,41 @@ test("an empty column doesn't replace another one for the same field, and notes 
   });
 });
 
+test("what other programs write into empty cells replaces nothing", () => {
+  const columns = ["company", "company", "phone", "last_name", "addr_postal", "city", "cf:dog"];
+  const cells = ["Acme", "N/A", "NULL", "Null", "'02108", "'s-Hertogenbosch", "-"];
+  expect(Object.fromEntries(mapImportRow(cells, columns))).toEqual({
+    company: "Acme",
+    first_name: null,
+    last_name: "Null",
+    addr_postal: "02108",
+    city: "'s-Hertogenbosch",
+    "cf:dog": "-",
+  });
+});
+
+test.each([
+  ["First name, Last name, Full name", "Mary Ann, Smith, Mary Ann Smith", "Mary Ann | Smith"],
+  ["Full name, First name, Last name", "Mary Ann Smith, Mary Ann, ", "Mary Ann | Smith"],
+  ["First name, Last name, Full name", "Ann Lee, , Ann Lee", "Ann | Lee"],
+  ["Name, Customer", "Ann Lee, Fox Ltd", "Ann | Lee"],
+  ["Name, Customer", ", Ben Fox", "Ben | Fox"],
+  ["Ragione sociale, Nome, Cognome", "Verdi Anna, Anna, Verdi", "Anna | Verdi"],
+  ["Ragione sociale, Nome, Cognome", "Verdi SRL, Anna, Verdi", "Anna | Verdi | Verdi SRL"],
+  ["Name, Company", "Acme Ltd, Acme Ltd", "Acme | Ltd | Acme Ltd"],
+])("the columns %j with %j name %j", (titles, cells, names) => {
+  const headers = titles.split(", ");
+  const targets = headers.map((header) =>
+    header === "Nome" ? "First name" : guessImportTarget(header),
+  );
+  const record = mapImportRow(
+    cells.split(", "),
+    resolveColumnMap(headers, Object.fromEntries(targets.entries())),
+  );
+  const found = ["first_name", "last_name", "company"].map((key) => record.get(key));
+  expect(found.filter(Boolean).join(" | ")).toBe(names);
+});
+
 test("one column is enough to opt out, whatever the other columns say", () => {
   const headers = ["Email Opt Out", "Do Not Call", "Opted out"];
   const columns = resolveColumnMap(headers, { 0: "Opted out", 1: "Opted out", 2: "Opted out" });
@@ -55,12 +90,18 @@ test("the last address with a street is used, and the other goes to the notes", 
     notes: "1 King St, Toronto, Canada",
   });
   expect(read("", "", "", "", "Guelph", "")).toMatchObject({ city: "Guelph" });
+  expect(read("1 King St", "Toronto", "", "5 Elm Rd", "", "")).toMatchObject({
+    addr_street: "1 King St",
+    notes: "5 Elm Rd",
+  });
 });
 
 test.each([
   ["Straße, Hausnummer, Ort", "Hauptstr., 5, Köln", "Hauptstr. 5"],
   ["Street number, Street name, Suite", "12, Main St, Suite 4", "12 Main St, Suite 4"],
   ["Address 2, City", "12 Main St, Toronto", "12 Main St"],
+  ["Address, Address 2, House number", "Kerkweg, Hof, 7", "Kerkweg 7, Hof"],
+  ["physical_address1, physical_suburb", "12 High St, Parnell", "12 High St, Parnell"],
 ])("the columns %j with %j become the street %j", (titles, cells, addr_street) => {
   const headers = titles.split(", ");
   const guessed = headers.map((header) => [header, guessImportTarget(header)]);

@@ -5,8 +5,9 @@ import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { type Field, type FileKey, mapFields } from "../fields/table.ts";
 import { normalizeNameCase, splitFullName, splitLastNameFirst } from "../names.ts";
 import { phoneKey, readPhone } from "../phone.ts";
+import { foldText, foldWords, wordSet } from "../text.ts";
 import { joinStreetLines, otherAddresses, SECOND_ADDRESS } from "./address-columns.ts";
-import { LAST_NAME_FIRST } from "./foreign-headers.ts";
+import { CUSTOMER_COMPANY, CUSTOMER_NAME, LAST_NAME_FIRST } from "./foreign-headers.ts";
 import { OPTED_OUT, optedOutChannels, saysUnsubscribed } from "./opted-out.ts";
 import { MORE_PHONES } from "./phone-columns.ts";
 import { BEFORE_HEADER } from "./targets.ts";
@@ -55,6 +56,17 @@ const SEPARATORS = new Map([
   ["last_name", " "],
 ]);
 
+/** Other programs write these into empty cells. "Null" is also a last name. */
+const STANDS_FOR_NOTHING = /^(?:#?[Nn]\/[Aa]|NULL|null|[-–—]+)$/;
+
+function readCell(cell: string, column: string | null = null): string {
+  const text = cell.trim();
+  if (column?.startsWith(CUSTOM_PREFIX)) return text;
+  if (STANDS_FOR_NOTHING.test(text)) return "";
+  // Web shops write '02108, so that spreadsheets keep the zero.
+  return column === "addr_postal" ? text.replace(/^'/, "") : text;
+}
+
 /**
  * Reads one row of the file. If two columns belong to the same field, the right one wins unless it is empty. A phone
  * number that loses its field this way moves to the other phone field if that is empty, otherwise to the further
@@ -62,8 +74,11 @@ const SEPARATORS = new Map([
  */
 export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
-  const joinable = new Set<string>();
-  const { cells, columns } = joinStreetLines(rowCells, rowColumns);
+  let wholeName: { key: string; text: string } | undefined;
+  const { cells, columns } = joinStreetLines(
+    rowCells.map((cell, position) => readCell(cell, rowColumns[position])),
+    rowColumns,
+  );
   const others = otherAddresses(cells, columns);
   const secondAddress = cells.filter((cell, at) => columns[at] === SECOND_ADDRESS && cell.trim());
   if (secondAddress.length > 0) others.lines.add(secondAddress.join(", "));
@@ -76,32 +91,57 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
     record.set(OPTED_OUT, [...all].join("; ") || null);
   };
   columns.forEach((column, position) => {
-    const text = cells[position]?.trim();
+    const text = cells[position];
     if (!column || !text || column === SECOND_ADDRESS || others.columns.has(position)) return;
     const [key = "", header] = column.split(BEFORE_HEADER);
     if (header !== undefined) addOptOuts(text, header);
     // Newsletter services write this under "Status" or "State".
     if (/^(status|addr_province)$/.test(key) && saysUnsubscribed(text)) addOptOuts("email");
-    if (key === "name" || key === LAST_NAME_FIRST) {
-      const split = key === "name" ? splitFullName : splitLastNameFirst;
-      for (const [part, found] of Object.entries(split(text))) record.set(part, found);
+    if (key === "name" || key === LAST_NAME_FIRST || key === CUSTOMER_NAME) {
+      if (!wholeName || wholeName.key === CUSTOMER_NAME || key !== CUSTOMER_NAME)
+        wholeName = { key, text };
     } else if (key === MORE_PHONES) {
       addLine(key, text);
     } else if (key !== OPTED_OUT) {
       const [former, other] = [record.get(key), OTHER_PHONE.get(key)];
-      // A column for the last name replaces the one from the full name.
-      const joint = joinable.has(key) && SEPARATORS.get(key);
-      joinable.add(key);
+      const joint = SEPARATORS.get(key);
       if (former && other) addLine(record.has(other) ? MORE_PHONES : other, former);
       // Some files have the same text in two columns.
       record.set(key, former && joint && former !== text ? former + joint + text : text);
     }
   });
   for (const line of others.lines) addLine("notes", line);
+  const customer = record.get(CUSTOMER_COMPANY);
+  if (customer && !record.has("company") && !isNameIn(record, customer))
+    record.set("company", customer);
+  if (wholeName) addWholeName(record, wholeName);
   for (const key of ["first_name", "last_name"]) {
     record.set(key, normalizeNameCase(record.get(key) ?? "") || null);
   }
   return record;
+}
+
+/** True for "Verdi Anna" beside the columns "Anna" and "Verdi". */
+function isNameIn(record: ImportRecord, text: string): boolean {
+  const [first, last] = [foldWords(record.get("first_name")), foldWords(record.get("last_name"))];
+  return [`${first} ${last}`, `${last} ${first}`].includes(foldWords(text));
+}
+
+/** Columns for the first and last name come first. The whole name adds only the part that they leave out. */
+function addWholeName(record: ImportRecord, { key, text }: { key: string; text: string }): void {
+  const parts = (key === LAST_NAME_FIRST ? splitLastNameFirst : splitFullName)(text);
+  const [first, last] = [record.get("first_name"), record.get("last_name")];
+  // Some people write the whole name into the first column.
+  const isInFirst = foldWords(first) === foldWords(text);
+  if (!last && (!first || isInFirst)) {
+    record.set("first_name", parts.first_name).set("last_name", parts.last_name);
+  } else if ((!first || !last) && key !== CUSTOMER_NAME) {
+    // "Mary Ann" of "Mary Ann Smith" leaves "Smith".
+    const known = wordSet(first || last || "");
+    const others = text.split(/[\s,]+/).filter((word) => !known.delete(foldText(word)));
+    const missing = first ? "last_name" : "first_name";
+    record.set(missing, known.size === 0 ? others.join(" ") : parts[missing]);
+  }
 }
 
 /** Returns null if the row has no name, no valid email address and no phone number. */

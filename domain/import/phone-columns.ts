@@ -10,16 +10,16 @@ export const MORE_PHONES = "more_phones";
 export const isFurtherPhone = (header: string): boolean => /\b([3-9]|other)\b/i.test(header);
 
 const PHONE = wordSet(
-  `phone telephone tel mobile cell cellphone mob whatsapp telefon telefonnummer mobilfunk mobil mobilnummer mobiltelefon handy handynummer
+  `phone telephone tel mobile cell cellphone mob whatsapp telefon telefonnummer mobilfunk mobil mobilnummer mobiltelefon handy handynummer rufnummer
   telefono movil celular cellulare telefone telemovel telefoon telefoonnummer portable`,
 );
 /** Words beside a person's first number. */
 const FIRST = wordSet(
-  "client contact customer guest day daytime direct main haupttelefon no number numbers nummer numero personal primary the de del 1",
+  "client contact customer guest day daytime direct main facturation haupttelefon no nr number numbers nummer numero personal primary the de del 1",
 );
 /** Words that mean another number. */
 const SECOND = wordSet(
-  `alt alternate alternative business evening home office other private secondary work arbeit dienstlich firma geschaftlich privat
+  `alt alternate alternative business evening home office other private secondary work arbeit dienstlich firma geschaftlich privat festnetz fixe
   weiteres trabajo casa otro altro bureau autre andere comercial residencial 2 3 4 5`,
 );
 const KNOWN = PHONE.union(FIRST).union(SECOND);

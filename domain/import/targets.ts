@@ -8,9 +8,14 @@ import {
   HOUSE_NUMBERS,
   markFurtherLines,
   STREET_LINES,
+  WITH_HOUSE_NUMBER,
 } from "./address-columns.ts";
 import {
+  CUSTOMER_COMPANY,
+  CUSTOMER_NAME,
   foreignKeyOf,
+  isAnyCustomer,
+  isCustomer,
   isLastNameFirst,
   LAST_NAME_FIRST,
   withoutHomeOrWork,
@@ -49,7 +54,7 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     after: "Position",
     title: "Address",
     key: "addr_street",
-    headers: `address, street, street address, street address 1, street address line 1, address 1, address1, address line 1, address 1 street, street 1, street name, addr, addr 1, ${STREET_LINES}, ${HOUSE_NUMBERS}`,
+    headers: `address, street, street address, street address 1, street address line 1, address 1, address1, address line 1, address 1 street, street 1, street name, streetname, addr, addr 1, ${STREET_LINES}, ${HOUSE_NUMBERS}`,
   },
   {
     after: "City",
@@ -129,6 +134,17 @@ export interface CustomImportTarget {
 }
 
 export function guessImportTarget(header: string, custom: CustomImportTarget[] = []): string {
+  const clear = guessClearTarget(header, custom);
+  if (clear !== SKIP_COLUMN) return clear;
+  const plain = plainHeader(header);
+  return custom.find(({ name }) => plainHeader(name) === plain)?.value ?? SKIP_COLUMN;
+}
+
+/**
+ * Leaves out custom fields whose name has a hyphen or ends with a point, such as "USt-IdNr.". They get a column only if
+ * nothing else does, because a field "E-Mail" would take everybody's address.
+ */
+export function guessClearTarget(header: string, custom: CustomImportTarget[]): string {
   const plain = foldText(plainHeader(header));
   const own =
     // Files that this program has exported use the key as the header.
@@ -151,7 +167,7 @@ const separateWords = (header: string): string =>
 const guessPlain = (plain: string): string | undefined =>
   knownTarget(plain) ??
   homeOrWorkTarget(plain) ??
-  numberedTarget(plain) ??
+  numberedTarget(withoutHomeOrWork(plain)) ??
   (isAboutNewsletters(plain) ? "Opted out" : undefined) ??
   phoneTarget(plain);
 
@@ -163,8 +179,16 @@ function knownTarget(plain: string): string | undefined {
 
 /** Guesses headers such as "Ort privat" or "Billing Company", which name home or work too. */
 function homeOrWorkTarget(plain: string): string | undefined {
-  const target = knownTarget(withoutHomeOrWork(plain));
-  return target && HOME_OR_WORK_TARGETS.has(target) ? target : undefined;
+  const rest = withoutHomeOrWork(plain);
+  const target = knownTarget(rest);
+  return target && HOME_OR_WORK_TARGETS.has(target) ? target : addressTarget(rest);
+}
+
+/** Guesses "Adresse 1", "address_city" and "Straße/Nr.". */
+function addressTarget(plain: string): string | undefined {
+  const rest = plain.replace(/^address | 1$/g, "").replace(WITH_HOUSE_NUMBER, "");
+  const target = knownTarget(rest);
+  return target && ADDRESS_TARGETS.has(target) ? target : undefined;
 }
 
 const ADDRESS_TARGETS = new Set(["Address", "City", "Province", "Postal code", "Country"]);
@@ -213,6 +237,8 @@ export function resolveColumnMap(headers: string[], mapping: ImportMapping): (st
       return key + BEFORE_HEADER + header;
     if (key === "phone_secondary" && isFurtherPhone(header)) return MORE_PHONES;
     if (key === "name" && isLastNameFirst(header)) return LAST_NAME_FIRST;
+    if (key === "name" && isCustomer(header)) return CUSTOMER_NAME;
+    if (key === "company" && isAnyCustomer(header)) return CUSTOMER_COMPANY;
     return key === "skip" ? null : key;
   });
 }

@@ -384,6 +384,15 @@ test("people found in the mailbox may have no more than an address", async () =>
   expect(people(client)).toMatchObject([{ first_name: "ada.o", source: "Email" }]);
 });
 
+test("a company of which only the number is known is called by its name", async () => {
+  const client = await testService().signUp();
+  const rows = [{ company: "Bois SARL", phone: "+33556555125" }];
+  expect(await preview(client, rows)).toMatchObject({ create: 1, named_by_phone: 0 });
+  expect(await importRows(client, rows)).toMatchObject({ created: 1, named_by_phone: 0 });
+  expect(await importRows(client, rows)).toMatchObject({ created: 0, updated: 1 });
+  expect(people(client)).toMatchObject([{ first_name: "Bois SARL", last_name: null }]);
+});
+
 test("a repeated request is done once, and a refused one stores nothing", async () => {
   const client = await testService().signUp();
   const again = { request_id: "r1" };

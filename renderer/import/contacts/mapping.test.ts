@@ -55,6 +55,21 @@ test.each([
   ["Nom du client, Prénom, Tél. fixe, Commune", [], "Last name, First name, Phone 2, City"],
   ["First name, Title, Job Title", [], "First name, Skip column, Position"],
   ["Name, First name, Last name", [], "Name, First name, Last name"],
+  ["Name, Client", ["Ann Lee, Kauri Legal", "Ben Fox, "], "Name, Company"],
+  ["Kunde, Vorname, Nachname", ["Kühn GmbH, Ute, Kühn"], "Company, First name, Last name"],
+  ["Customer, Contact", ["Lee Wood, Ann Lee", "Ben Fox, "], "Name, Name"],
+  ["Customer, Contact", ["Lee Wood, Ann Lee", "Fox, Ben Fox"], "Name, Name"],
+  ["Name, Customer", ["Ann Lee, Yes", "Ben Fox, No"], "Name, Skip column"],
+  ["Name, Customer", ["Ann Lee, C-1001"], "Name, Skip column"],
+  ["Customer, Contact", ["Ann Lee, 416-555-0101"], "Name, Phone"],
+  ["Customer name, Contact first name", ["Lee Wood, Ann"], "Last name, First name"],
+  [
+    "Owner, Owner email, Tenant, Tenant email, Tenant cell",
+    ["Ann, ann@x.test, Ben, ben@x.test, (416) 555-0102"],
+    "Skip column, Skip column, Skip column, Skip column, Skip column",
+  ],
+  ["Name, A, B", ["Ann, +14165550101, +14165550102"], "Name, Phone, Skip column"],
+  ["Streetname, Address 2, Number, Extension", [], "Address, Address, Address, Address"],
 ])("the headers %j above the rows %j are mapped to %j", (headers, rows, targets) => {
   const cells = rows.map((row) => row.split(", "));
   expect(guessMapping(headers.split(", "), [], cells)).toEqual(targets.split(", "));
@@ -65,6 +80,20 @@ test("a custom field gets its column, whatever the cells contain", () => {
   expect(guessMapping(["Name", "Office"], custom, [["Ana", "Lyon"]])).toEqual([
     "Name",
     "cf:office",
+  ]);
+});
+
+test("a custom field with a hyphen or a point gets a column only if nothing else does", () => {
+  const custom = [
+    { value: "cf:mail", name: "E-Mail" },
+    { value: "cf:number", name: "Nr." },
+    { value: "cf:client", name: "Mandanten-Nr." },
+  ];
+  expect(guessMapping(["Mandanten-Nr.", "E-Mail", "Straße", "Nr."], custom)).toEqual([
+    "cf:client",
+    "Email",
+    "Address",
+    "Address",
   ]);
 });
 

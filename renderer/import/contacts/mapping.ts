@@ -1,15 +1,17 @@
 /** A mapping is a list of targets, in the order of the file's headers. */
 import { isHouseNumber } from "../../../domain/import/address-columns.ts";
-import { saysUnsubscribed } from "../../../domain/import/opted-out.ts";
+import { isCustomer } from "../../../domain/import/foreign-headers.ts";
+import { saysUnsubscribed, saysYesOrNo } from "../../../domain/import/opted-out.ts";
 import { isMobile } from "../../../domain/import/phone-columns.ts";
 import {
   type CustomImportTarget,
+  guessClearTarget,
   guessImportTarget,
   type ImportMapping,
   SKIP_COLUMN,
 } from "../../../domain/import/targets.ts";
 import { listNames } from "../../../domain/list-names.ts";
-import { foldText } from "../../../domain/text.ts";
+import { foldText, foldWords } from "../../../domain/text.ts";
 
 export function guessMapping(
   headers: readonly string[],
@@ -17,15 +19,19 @@ export function guessMapping(
   rows: readonly string[][] = [],
 ): string[] {
   const samples = headers.map((_, i) => rows.map((row) => row[i]?.trim() ?? "").filter(Boolean));
-  const mapping = headers.map((header, i) => {
-    const target = guessImportTarget(header, custom);
+  const guessed = headers.map((header, i) => {
+    const target = guessClearTarget(header, custom);
     const cells = samples[i] ?? [];
     // A column called "Mail" may also say who wants the catalogue by mail, so look for an address.
     const isOtherMail = target === "Email" && cells.length > 0 && !cells.some(isEmail);
     if (isOtherMail) return SKIP_COLUMN;
-    // In lists of orders, "Name" is the number of the order.
-    if (target === "Name" && cells.length > 0 && cells.every((cell) => /^#?\d+$/.test(cell)))
-      return SKIP_COLUMN;
+    if (target === "Name" && cells.length > 0) {
+      // In lists of orders, "Name" is the number of the order. "Customer" may say "Yes".
+      const isNoName = (cell: string) => /^#?\d+$/.test(cell) || saysYesOrNo(cell) || isEmail(cell);
+      if (cells.every(isNoName)) return SKIP_COLUMN;
+      // "Contact" may also have a number.
+      if (cells.every(isDialable)) return "Phone";
+    }
     // A column called "SMS" or "Office" has phone numbers in some programs, and other things elsewhere.
     if (VAGUE_PHONE.test(header) && cells.length > 0 && !target.startsWith("cf:")) {
       const phone = target === SKIP_COLUMN ? "Phone" : target;
@@ -35,19 +41,34 @@ export function guessMapping(
     const mayBeStatus = target === "Status" || target === "Province";
     return mayBeStatus && cells.some(isSubscription) ? "Opted out" : target;
   });
-  for (const [target, fits] of Object.entries({ Email: isEmail, Phone: isPhone })) {
-    const column = samples.findIndex(
-      (cells, i) => mapping[i] === SKIP_COLUMN && cells.length > 0 && cells.every(fits),
-    );
-    if (column >= 0 && !mapping.includes(target)) mapping[column] = target;
-  }
-  return correctInContext(mapping, headers);
+  const corrected = correctInContext(guessed, headers, rows);
+  return guessByContent(guessSkipped(corrected, headers, custom), samples);
 }
+
+/** Finds addresses and numbers in skipped columns. Without a known name, nobody can say whose they are if there are several. */
+function guessByContent(mapping: string[], samples: string[][]): string[] {
+  const hasName = mapping.some(isName);
+  let isClear = true;
+  for (const [target, fits] of Object.entries({ Email: isEmail, Phone: isPhone })) {
+    const [column = -1, ...others] = samples.flatMap((cells, i) =>
+      mapping[i] === SKIP_COLUMN && cells.length > 0 && cells.every(fits) ? [i] : [],
+    );
+    isClear &&= hasName || others.length === 0;
+    if (column >= 0 && isClear && !mapping.includes(target)) mapping[column] = target;
+  }
+  return mapping;
+}
+
+const isName = (target: string) => ["Name", "First name", "Last name"].includes(target);
 
 const VAGUE_PHONE = /^\s*(sms|office|particular|abitazione|ufficio)\s*$/i;
 
 /** Corrects guesses that depend on the other columns. */
-function correctInContext(mapping: string[], headers: readonly string[]): string[] {
+function correctInContext(
+  mapping: string[],
+  headers: readonly string[],
+  rows: readonly string[][],
+): string[] {
   const change = (column: number, target: string) => mapping.splice(column, 1, target);
   const findColumn = (...names: string[]) =>
     headers.findIndex((header) => names.includes(header.trim().toLowerCase()));
@@ -73,11 +94,18 @@ function correctInContext(mapping: string[], headers: readonly string[]): string
   const ad = findColumn("ad");
   if (ad >= 0 && headers.some((header) => /^\s*soyad/i.test(header))) change(ad, "First name");
 
-  const name = mapping.indexOf("Name");
+  const customer = headers.findIndex(
+    (header, i) => mapping[i] === "Name" && isCustomer(foldText(header)),
+  );
+  const otherName = mapping.findIndex((target, i) => target === "Name" && i !== customer);
+  if (customer >= 0 && otherName < 0 && !mapping.includes("First name"))
+    guessBehind(/^contact[ _-]+/i, /^(First|Last) name$/);
+  const name = otherName < 0 ? customer : otherName;
   const [missing, ...others] = ["First name", "Last name"].filter(
     (part) => !mapping.includes(part),
   );
   if (name >= 0 && missing && others.length === 0) change(name, missing);
+  if (mapping[customer] === "Name") change(customer, guessCustomer(mapping, customer, rows));
 
   // If another column holds the job title, "Title" means "Mr." or "Dr.".
   const title = findColumn("title", "titel");
@@ -90,9 +118,10 @@ function correctInContext(mapping: string[], headers: readonly string[]): string
     change(state, "Province");
 
   // "Número" beside the street is the number of the house.
-  const beside = mapping.indexOf("Address") + 1;
-  if (beside > 0 && isHouseNumber(headers[beside]) && mapping[beside] === SKIP_COLUMN)
-    change(beside, "Address");
+  for (const [column, header] of headers.entries()) {
+    const isBeside = mapping[column - 1] === "Address" && mapping[column] === SKIP_COLUMN;
+    if (isBeside && isHouseNumber(header)) change(column, "Address");
+  }
 
   // The mobile number becomes "Phone", because texts are sent to that number.
   const phones = headers.flatMap((_, i) => (mapping[i] === "Phone" ? [i] : []));
@@ -100,6 +129,30 @@ function correctInContext(mapping: string[], headers: readonly string[]): string
   for (const column of phones) if (column !== first) change(column, "Phone 2");
   return mapping;
 }
+
+/**
+ * A column such as "Client" names the person if no other column does. Otherwise it is the company for which the people
+ * work, unless it repeats one of them. If neither is clear, its names stay for rows that have no other.
+ */
+function guessCustomer(mapping: string[], customer: number, rows: readonly string[][]): string {
+  const people = mapping.flatMap((target, i) => (isName(target) && i !== customer ? [i] : []));
+  const cells = rows.map((row) => row[customer]?.trim() ?? "");
+  if (people.length === 0 || !cells.some(Boolean)) return "Name";
+  if (!cells.some(isInWords)) return SKIP_COLUMN;
+  const isCompany = rows.every((row, i) => {
+    const person = new Set(people.flatMap((column) => wordsIn(row[column])));
+    const words = wordsIn(cells[i]);
+    const isOther = isInWords(cells[i] ?? "") && !words.every((word) => person.has(word));
+    return person.size > 0 && (words.length === 0 || isOther);
+  });
+  return isCompany && !mapping.includes("Company") ? "Company" : "Name";
+}
+
+const wordsIn = (cell: string | undefined) => foldWords(cell).split(" ").filter(Boolean);
+
+/** False for codes such as "C-1001", and for "Yes". */
+const isInWords = (cell: string) =>
+  /\p{L}{2}/u.test(cell) && !/^\S*\d\S*$/.test(cell) && !saysYesOrNo(cell);
 
 const isSubscription = (cell: string) =>
   /^(non-?|not |never )?subscribed$/i.test(cell) || saysUnsubscribed(cell);

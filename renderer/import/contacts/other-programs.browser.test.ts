@@ -12,7 +12,8 @@ async function startDesktop() {
     client.account.all<Record<string, unknown>>(
       `SELECT trim(concat_ws(' ', first_name, last_name)) AS name, email, phone, phone_secondary AS phone2, notes,
          (SELECT group_concat(concat_ws(', ', street, city, province, postal_code), ' | ' ORDER BY is_primary DESC, created_at)
-          FROM contact_addresses a WHERE a.contact_id = c.id AND a.deleted_at IS NULL) AS address
+          FROM contact_addresses a WHERE a.contact_id = c.id AND a.deleted_at IS NULL) AS address,
+         (SELECT name FROM companies WHERE id = company_id) AS company
        FROM contacts c WHERE deleted_at IS NULL ORDER BY rowid`,
     );
   return {
@@ -115,6 +116,32 @@ test.each([
     "EMAIL;PRENOM;NOM;SMS;ADDED_TIME",
     "ada@x.test;Ada;Long;33612345678;02-01-2026",
     { name: "Ada Long", phone: "+33612345678", phone2: null },
+  ],
+  [
+    "Firstname;LastnamePreposition;Lastname;E-Mail;Streetname;Address 2;Number;Extension;Zipcode;City",
+    "Jan;de;Vries;jan@x.test;Dorpsstraat;Hof;12;a;3511 AB;Utrecht",
+    { name: "Jan de Vries", address: "Dorpsstraat 12 a, Hof, Utrecht, 3511 AB" },
+  ],
+  [
+    "Kunde;Ansprechpartner;Straße/Nr.;PLZ;Ort;Rufnummer Mobil;Rufnummer Festnetz",
+    "Kühn GmbH;Ute Kühn;Ringstr. 5;50667;Köln;+49 171 5550101;+49 221 5550101",
+    {
+      name: "Ute Kühn",
+      company: "Kühn GmbH",
+      phone: "+491715550101",
+      phone2: "+492215550101",
+      address: "Ringstr. 5, Köln, 50667",
+    },
+  ],
+  [
+    "Nom;Prénom;E-mail;Adresse;Ville;Adresse de facturation;Ville de facturation",
+    "Duval;Marta;marta@x.test;5 rue Neuve;Lyon;9 place Haute;Pessac",
+    { name: "Marta Duval", address: "5 rue Neuve, Lyon", notes: "9 place Haute, Pessac" },
+  ],
+  [
+    "Ragione Sociale;Nome;Cognome;E-mail;CAP;Comune;Prov",
+    "Rossi Legno SRL;;;info@rossi.test;20121;Milano;MI",
+    { name: "Rossi Legno SRL", company: "Rossi Legno SRL", address: "Milano, MI, 20121" },
   ],
 ])("the columns %s are all found", async (headers, row, contact) => {
   const { client, stored, importTwice } = await startDesktop();
