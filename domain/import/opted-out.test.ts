@@ -23,6 +23,7 @@ test.each([
   ["Nyhetsbrev", "Ja", "Nei"],
   ["Hírlevél", "igen", "nem"],
   ["News.", "1", "0"],
+  ["No marketing", "no", "yes"],
   ["Lettre d'information", "1", "0"],
   ["Boletín de noticias", "1", "0"],
   ["unsubscribed_at", "NULL", "2026-05-01 10:00:00"],

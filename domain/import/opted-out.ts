@@ -95,7 +95,10 @@ const OTHER = wordSet(
 );
 const KNOWN = NEWSLETTER.union(MAIL_OR_PRIVACY).union(AGREEMENT).union(OTHER);
 
-/** All words of the header have to be known, so "Newsletter opens" and "Mailing address" don't count. */
+/**
+ * All words of the header have to be known, so "Newsletter opens" and "Mailing address" don't count. "No marketing" is the
+ * opposite.
+ */
 function isConsent(header: string): boolean {
   const words = new Set(
     header
@@ -106,5 +109,6 @@ function isConsent(header: string): boolean {
       .match(/[\p{L}\p{M}\d]+/gu),
   );
   const has = (some: Set<string>) => !words.isDisjointFrom(some);
-  return words.isSubsetOf(KNOWN) && (has(NEWSLETTER) || (has(MAIL_OR_PRIVACY) && has(AGREEMENT)));
+  const isKnown = words.isSubsetOf(KNOWN) && !header.startsWith("no ");
+  return isKnown && (has(NEWSLETTER) || (has(MAIL_OR_PRIVACY) && has(AGREEMENT)));
 }

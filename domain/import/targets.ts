@@ -167,6 +167,7 @@ const separateWords = (header: string): string =>
 const guessPlain = (plain: string): string | undefined =>
   knownTarget(plain) ??
   homeOrWorkTarget(plain) ??
+  numberedTarget(plain) ??
   numberedTarget(withoutHomeOrWork(plain)) ??
   (isAboutNewsletters(plain) ? "Opted out" : undefined) ??
   phoneTarget(plain);
