@@ -121,6 +121,18 @@ test("writing an invoice off is no payment, and starts no workflow", async () =>
   expect(events).toEqual([{ id: paid.id }]);
 });
 
+test("the log says that an invoice is paid in full only if no credit note settled a part", async () => {
+  const { account, issued, credit, pay } = await billingAccount();
+  const { id } = await issued();
+  await credit(id, "40");
+  await pay(id, "60");
+  await pay((await issued()).id, "100");
+  const settled = account.all(
+    "SELECT metadata ->> 'settled' AS settled FROM activity WHERE action = 'payment_recorded' ORDER BY rowid",
+  );
+  expect(settled).toEqual([{ settled: null }, { settled: 1 }]);
+});
+
 test.each(["0", "-5", "1.234,5", "abc", ""])("the payment %j is refused", async (amount) => {
   const { issued, pay, ledger } = await billingAccount();
   const { id } = await issued();

@@ -11,7 +11,7 @@ import { accountDay } from "../core/settings/zone.ts";
 import { insert, type Tx, update } from "../core/store/account.ts";
 import { recordChange } from "../core/store/change.ts";
 import type { Db } from "../core/store/sqlite.ts";
-import { documentLogFields, invoiceById, updateBalance } from "./invoices.ts";
+import { documentLogFields, invoiceById, receivedFor, updateBalance } from "./invoices.ts";
 import type { StoredQuote } from "./rows.ts";
 
 export interface PaymentRow extends PaymentNotes {
@@ -57,10 +57,13 @@ export function recordPayment(tx: Tx, invoiceId: string, payment: NewPayment): P
   if (row.method === "credit_note") return row;
 
   const reply = toPayment(row);
+  // A credit note may have settled a part.
+  const isPaidInFull =
+    invoice.status === "paid" && receivedFor(tx, invoiceId) >= invoice.total_minor;
   const metadata = {
     ...documentLogFields(invoice),
     amount: moneyValue(Math.abs(row.amount_minor), currency).display,
-    ...(invoice.status === "paid" && { settled: true }),
+    ...(isPaidInFull && { settled: true }),
   };
   const entry = { entity: "invoice", id: invoiceId, metadata };
   if (row.method === "refund") recordChange(tx, { ...entry, action: "payment_refunded" });

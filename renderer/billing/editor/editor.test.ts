@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import type { BillingProfile, SavedItem } from "../../../domain/api/billing/saved.ts";
+import { withTick } from "../../../domain/line-taxes.ts";
 import { findForgottenPrice } from "../issue.ts";
 import { invoicePayload, problemIn } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
@@ -119,6 +120,9 @@ test("a line carries one rate of each tax, and taxes with different names togeth
   expect(carried(more)).toEqual([["t1"], ["t1"]]);
   expect(taxesOn(nextLine(more), more.taxes)).toEqual(["t1"]);
   expect(carried({ ...more, ...withoutTax(more, "t1") })).toEqual([["t2"], ["t2"]]);
+
+  expect(withTick(["t1"], HIGHER_VAT, true, more.taxes)).toEqual(["t2"]);
+  expect(withTick(["t1"], GST, true, [VAT, { ...GST, id: "t2" }])).toEqual(["t1"]);
 
   // On the way to "VAT on food", the name is "VAT" for a moment.
   let typed = { ...start, ...withTax(start, { name: "", rate: "" }) };

@@ -99,8 +99,9 @@ export function withTaxName(values: EditorValues, id: string, name: string): Par
   const wasFurtherRate = otherRates(values.taxes, id).length > 0;
   if (rates.length > 0 === wasFurtherRate) return { taxes };
   if (!wasFurtherRate) {
+    const isNew = !taxes.find((tax) => tax.id === id)?.rate.trim();
     return withCarried(values, taxes, (ids) =>
-      rates.some((rate) => ids.includes(rate)) ? without(ids, id) : ids,
+      isNew || rates.some((rate) => ids.includes(rate)) ? without(ids, id) : ids,
     );
   }
   const isCharged =
