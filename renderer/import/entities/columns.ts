@@ -136,6 +136,12 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
   },
 };
 
+/** Headers of quotes, the best first. They mean the value of a deal if no column is called "Value" or "Amount". */
+const TOTALS =
+  "nettobetrag, montant ht, total ht, total, totale, totaal, gesamtbetrag, bruttobetrag, montant ttc, total ttc".split(
+    ", ",
+  );
+
 /** Some programs put the type of record before each header, as in "Deal - Title". */
 const RECORD_PREFIX = /^(?:deal|organization) - /i;
 
@@ -167,6 +173,11 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
   const isName = ({ foreign }: (typeof others)[number]) => Number(foreign === "name");
   for (const { i, foreign } of others.sort((a, b) => isName(a) - isName(b))) {
     keys[i] = take(({ key }) => key === FOREIGN[entity][foreign]);
+  }
+  if (entity === "deals" && !keys.includes("value") && !keys.includes("value_cents")) {
+    const folded = plain.map((header) => foldText(plainHeader(header)));
+    const total = TOTALS.map((name) => folded.indexOf(name)).find((column) => column >= 0);
+    if (total !== undefined) keys[total] = "value";
   }
   // A deal needs a name. Without a better column, it is called like its customer.
   const customer = keys.indexOf("contact");
