@@ -114,11 +114,11 @@ test("custom fields that load late are only used for skipped columns", () => {
   });
 });
 
-test("the first skipped columns are named, unless they are empty", () => {
-  const headers = ["Name", "Dog", "Fax", "Breed", "", "Vet", "Age"];
+test("the first ten skipped columns are named, unless they are empty", () => {
+  const headers = ["Name", "Dog", "Fax", "Breed", "", ..."ABCDEFGHI"];
   const mapping = ["Name", ...headers.slice(1).map(() => "Skip column")];
-  expect(skippedColumnsText(mapping, headers, [2])).toContain('"Dog", "Breed", "Vet" and 1 more.');
-  expect(skippedColumnsText(mapping, headers, [1, 2, 3, 5, 6])).toBe("");
+  expect(skippedColumnsText(mapping, headers, [2])).toMatch(/"Dog", "Breed", .*"H" and 1 more\./);
+  expect(skippedColumnsText(mapping, headers, [...headers.keys()])).toBe("");
 });
 
 const nine = [..."123456789"];

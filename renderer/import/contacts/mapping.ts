@@ -200,7 +200,7 @@ export function mappingState(mapping: readonly string[]): MappingState {
   };
 }
 
-const MAX_NAMED = 3;
+const MAX_NAMED = 10;
 
 /** Returns a sentence that names the first skipped columns with content, or an empty text. */
 export function skippedColumnsText(
