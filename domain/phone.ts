@@ -117,6 +117,10 @@ export function smsPhoneOf(contact: PhoneOwner): string | null {
   return (primary === "phone_secondary" && second) || phone || second || null;
 }
 
+/** Returns the number that lists show. Many people only have a landline, which is the second number. */
+export const listedPhone = ({ phone, phone_secondary: second }: PhoneOwner): string | null =>
+  phone || second || null;
+
 /**
  * Chooses the number from which calls are made by default. Prefers one that also receives calls, so that people can
  * call back.

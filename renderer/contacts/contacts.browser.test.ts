@@ -66,6 +66,12 @@ test("a new search shows its first row, and late results of an older search are 
   expect(await page.getByText("Outdated").count()).toBe(0);
 });
 
+test("the list shows the landline of people who have no other number", async () => {
+  const ann = { ...person("a", "Person 0"), phone: null, phone_secondary: "+14165550101" };
+  const { page } = await openContacts({ contacts: { list: () => [ann] } });
+  await page.getByRole("cell", { name: "(416) 555-0101" }).waitFor();
+});
+
 test("a failed search shows an error with the former rows, can be tried again, and is kept over a reload", async () => {
   let isLost = true;
   const { page, search } = await openContacts({

@@ -153,12 +153,12 @@ test("a search finds contacts that contain all its words, in names, addresses or
 
 test("lists can be sorted and split into pages, and empty values come last", async () => {
   const { api, client } = await testDesktop(registerContactsHandlers);
-  for (const [first_name, city] of [
-    ["b", "x"],
-    ["C", null],
-    ["a", "Y"],
+  for (const [first_name, city, phones] of [
+    ["b", "x", { phone_secondary: "416 555 0101" }],
+    ["C", null, {}],
+    ["a", "Y", { phone: "416 555 0102", phone_secondary: "416 555 0100" }],
   ] as const) {
-    await api.contacts.create({ first_name, city });
+    await api.contacts.create({ first_name, city, ...phones });
   }
   const order = async (orderBy?: string, orderDir?: string, more = {}) =>
     (await api.contacts.list({ orderBy, orderDir, ...more })).map((row) => row.first_name).join("");
@@ -167,8 +167,9 @@ test("lists can be sorted and split into pages, and empty values come last", asy
   expect(await order("name", "desc")).toBe("Cba");
   expect(await order("city")).toBe("baC");
   expect(await order("city", "desc")).toBe("abC");
+  expect(await order("phone")).toBe("baC");
   expect(await order("name", "asc", { limit: 1, offset: 1 })).toBe("b");
-  for (const key of ["company", "phone", "email", "tags", "value", "last_contacted_at"]) {
+  for (const key of ["company", "email", "tags", "value", "last_contacted_at"]) {
     expect(await order(key)).toHaveLength(3);
   }
   expect(await api.contacts.count()).toBe(3);

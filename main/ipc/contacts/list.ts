@@ -211,6 +211,8 @@ const ORDERS = new Map<string, Order>([
     (key) => [key, blanksLast(`c.${key}`, `folded(c.${key})`)] as const,
   ),
   ["first_name", byName],
+  // As `listedPhone` chooses it.
+  ["phone", blanksLast("coalesce(nullif(c.phone, ''), c.phone_secondary)")],
   ["company", blanksLast("o.searchable_text")],
   [
     "tags",

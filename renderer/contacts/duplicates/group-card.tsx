@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { toast } from "sonner";
 import type { DuplicateGroup } from "../../../domain/api/contacts.ts";
+import { listedPhone } from "../../../domain/phone.ts";
 import { foldText } from "../../../domain/text.ts";
 import { apiClient } from "../../api/client.ts";
 import { reloadContactPhotos } from "../../stores/contact-photos.ts";
@@ -131,7 +132,7 @@ function mergeLabel(isMerging: boolean, others: number): string {
 
 function Person(props: { contact: DuplicateContact; name: string; isDimmed: boolean }) {
   const { contact, name, isDimmed } = props;
-  const { id, first_name, last_name, email, phone } = contact;
+  const { id, first_name, last_name, email } = contact;
   return (
     <div className={classes("flex min-w-0 flex-1 items-center gap-3", isDimmed && "opacity-40")}>
       <Avatar
@@ -145,7 +146,9 @@ function Person(props: { contact: DuplicateContact; name: string; isDimmed: bool
           <Link to={`/contacts/${id}`}>{name}</Link>
         </div>
         <div className="truncate text-second">
-          {[email, formatPhone(phone)].filter((text) => text && text !== name).join(" · ")}
+          {[email, formatPhone(listedPhone(contact))]
+            .filter((text) => text && text !== name)
+            .join(" · ")}
         </div>
       </div>
     </div>

@@ -4,6 +4,7 @@ import type { Contact } from "../../../bridge/contract/contacts.ts";
 import type { CustomField } from "../../../bridge/contract/tags.ts";
 import type { CONTACT_FIELDS } from "../../../domain/fields/contacts.ts";
 import type { ForEachField } from "../../../domain/fields/table.ts";
+import { listedPhone } from "../../../domain/phone.ts";
 import { contactFullName } from "../../records/contact-name.ts";
 import { ContactStatusBadge, EmptyCell, TextCell } from "../../records/list/cells.tsx";
 import { customFieldColumn } from "../../records/list/custom-column.tsx";
@@ -58,7 +59,7 @@ const CONTACT_TABLE_COLUMNS: ForEachField<typeof CONTACT_FIELDS, ColumnOf<Contac
     label: "Phone",
     width: 150,
     sortable: true,
-    render: ({ phone }) => <TextCell>{formatPhone(phone)}</TextCell>,
+    render: (contact) => <TextCell>{formatPhone(listedPhone(contact))}</TextCell>,
   },
   city: {
     label: "City",

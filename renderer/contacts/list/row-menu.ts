@@ -2,6 +2,7 @@
 import { ArrowRight, Mail, Phone, Trash2 } from "lucide-react";
 import { toast } from "sonner";
 import type { Contact } from "../../../bridge/contract/contacts.ts";
+import { listedPhone } from "../../../domain/phone.ts";
 import { copyToClipboard } from "../../ui/clipboard.ts";
 import type { MenuItem } from "../../ui/menu.tsx";
 
@@ -10,7 +11,7 @@ export function contactRowMenu(
   { open, remove }: { open: () => void; remove: () => void },
 ): MenuItem[] {
   const { email } = contact;
-  const phone = contact.phone || contact.phone_secondary;
+  const phone = listedPhone(contact);
   return [
     { label: "Open contact", icon: ArrowRight, onClick: open },
     { label: "Copy email", icon: Mail, disabled: !email, onClick: () => copy("Email", email) },

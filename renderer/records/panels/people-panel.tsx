@@ -1,4 +1,5 @@
 import type { Contact } from "../../../domain/api/contacts.ts";
+import { listedPhone } from "../../../domain/phone.ts";
 import { Avatar } from "../../ui/avatar.tsx";
 import { formatPhone } from "../../ui/phone.ts";
 import { useGrowingList } from "../../ui/use-growing-list.tsx";
@@ -28,8 +29,8 @@ export function PeoplePanel({ people, total, more }: PeoplePanelProps) {
 }
 
 function PersonRow({ person }: { person: Contact }) {
-  const { id, first_name, last_name, email, position, phone } = person;
-  const details = [position, formatPhone(phone) || email].filter(Boolean).join(" · ");
+  const { id, first_name, last_name, email, position } = person;
+  const details = [position, formatPhone(listedPhone(person)) || email].filter(Boolean).join(" · ");
   return (
     <ListRow to={`/contacts/${id}`}>
       <Avatar
