@@ -5,6 +5,7 @@ import { toast } from "sonner";
 import type { Invoice } from "../../../domain/api/billing/invoices.ts";
 import type { Quote } from "../../../domain/api/billing/quotes.ts";
 import type { BillingProfile } from "../../../domain/api/billing/saved.ts";
+import { toMinorPreview } from "../../../domain/money.ts";
 import { apiClient } from "../../api/client.ts";
 import { changedMeanwhile } from "../../records/form/changed-meanwhile.ts";
 import { useForm } from "../../records/form/use-form.ts";
@@ -91,9 +92,9 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
     arePricesMeant({
       kind,
       totalMinor: totals.totalMinor,
-      // Who chose a saved item, or typed 0, gives it away on purpose.
-      unpriced: values.lines.flatMap(({ name, item, price }) =>
-        !item && price?.trim() === "" ? [name] : [],
+      // Who has chosen a saved item, and then typed 0, gives it away on purpose.
+      unpriced: values.lines.flatMap(({ name, item }, at) =>
+        !item && toMinorPreview(prices[at] ?? "", currency) === 0 ? [name] : [],
       ),
       items,
       cancelLabel: "Keep editing",

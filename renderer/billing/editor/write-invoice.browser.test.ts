@@ -171,8 +171,7 @@ test("an item brings its tax, a missing price is noticed, and the page says what
   await page.getByRole("button", { name: "Edit" }).click();
   await page.getByLabel("Discount", { exact: true }).hover();
   await page.getByRole("button", { name: "Remove charge" }).last().click();
-  await page.getByRole("button", { name: "Save draft" }).click();
-  await page.getByRole("button", { name: "Issue invoice" }).click();
+  await page.getByRole("button", { name: "Save and issue" }).click();
   await page.getByRole("button", { name: "Issue it" }).click();
   await page.getByText("Outstanding").waitFor();
   const id = page.url().split("/").at(-1);
