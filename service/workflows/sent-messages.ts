@@ -80,8 +80,11 @@ export const workflowMessages: Messages = {
     if (message?.contact_id && message.contact_id !== contact.id) {
       return { leftOut: "Left out: the record that it was about has another contact by now." };
     }
+    if (!to.includes("@")) return {};
     const email = String(contact.email ?? "").trim();
-    return to.includes("@") && email ? { to: email } : {};
+    return email
+      ? { to: email }
+      : { leftOut: "Left out: the contact has no email address any more." };
   },
   waitsForReplies(db, about) {
     const { run, step } = writerOf(db, about);

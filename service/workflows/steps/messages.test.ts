@@ -295,17 +295,19 @@ mailTest(
       "contact.created",
       step("send_email", { subject: "s", body: "b" }),
     );
-    const people = ["gone", "moved", "leaves"].map((name) =>
+    const people = ["gone", "moved", "emptied", "leaves"].map((name) =>
       post("/contacts", { first_name: name, email: `${name}@far.test` }),
     );
-    const [gone, moved] = await Promise.all(people);
+    const [gone, moved, emptied] = await Promise.all(people);
     await workflows.settle();
     await client.call("DELETE", `/contacts/${gone}`);
     await client.call("PATCH", `/contacts/${moved}`, { email: "new@far.test" });
+    await client.call("PATCH", `/contacts/${emptied}`, { email: null });
     await client.call("POST", "/email-suppressions", { emails: ["leaves@far.test"] });
     on.setTime("2027-03-01T14:00:01Z");
     await workflows.settle();
     expect((await said(id)).sort()).toEqual([
+      expect.stringContaining("no email address any more"),
       expect.stringMatching(/^Left out: .* deleted/),
       expect.stringContaining("do-not-email list"),
       expect.stringContaining("To moved@far.test"),
