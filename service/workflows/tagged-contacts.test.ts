@@ -2,10 +2,12 @@
 import { expect, test } from "vitest";
 import type { UndoneReply } from "../../domain/api/import.ts";
 import type { StartableWorkflow } from "../../domain/api/workflows.ts";
+import { HOUR_MS } from "../../domain/durations.ts";
+import { campaignAccount, email } from "../campaigns/testing.ts";
 import { createContact } from "../contacts/contacts.ts";
 import { withoutEvents } from "../core/store/acting.ts";
 import { findOrCreateTag, linkTag } from "../tags/tags.ts";
-import { step, textingShop } from "./testing.ts";
+import { step, textingShop, workflowsOf } from "./testing.ts";
 
 async function shopAfterFair() {
   const shop = await textingShop();
@@ -91,4 +93,43 @@ test("undoing the tags ends the runs, and others get the places of their planned
     "03-02 08:00 Thanks for asking",
   ]);
   expect(client.account.all("SELECT id FROM contact_tags WHERE deleted_at IS NULL")).toEqual([]);
+});
+
+test("undoing the tags also ends a series to which the workflow has added the contacts", async () => {
+  const shop = await campaignAccount();
+  const workflows = workflowsOf(shop, shop.on);
+  const message = (subject: string, delay_seconds: number) => ({
+    delay_seconds,
+    content_json: email(subject, "<p>Hi</p>"),
+  });
+  const campaign_id = await shop.sending({
+    send_mode: "drip",
+    enrolment_mode: "ongoing",
+    audience_filter: { any: [{ type: "tag", value: "Nobody" }] },
+    steps: [message("One", 0), message("Two", 86_400)],
+  });
+  await shop.pass(3);
+  const { id } = await workflows.on("tag.applied", step("add_to_campaign", { campaign_id }));
+  const { contact_ids, tag } = shop.account.write((tx) => ({
+    contact_ids: ["Ada", "Bo"].map(
+      (name) => createContact(tx, { first_name: name, email: `${name}@x.example` }).id,
+    ),
+    tag: findOrCreateTag(tx, "Fair").id,
+  }));
+  const start = async () => {
+    const batch_id = crypto.randomUUID();
+    await shop.call("POST", `/tags/${tag}/bulk-add`, { contact_ids, batch_id });
+    await shop.call("POST", `/batches/${batch_id}/workflows`, { workflow_id: id });
+    await shop.pass(5);
+    return batch_id;
+  };
+  const subjects = () => shop.resend.mails.map(({ subject }) => subject).toSorted();
+  const batch = await start();
+  await shop.call("POST", `/batches/${batch}/undo`);
+  await shop.call("POST", `/batches/${batch}/undo`);
+  await shop.pass(50, HOUR_MS);
+  expect(subjects()).toEqual(["One", "One"]);
+  // Once they have the tag for good, they get what is still missing.
+  await start();
+  expect(subjects()).toEqual(["One", "One", "Two", "Two"]);
 });

@@ -5,6 +5,7 @@
  */
 import type { StartableWorkflow } from "../../domain/api/workflows.ts";
 import { MAX_CONTACTS_TOGETHER } from "../../domain/workflows/triggers.ts";
+import { removeAdded } from "../campaigns/audience/add-contacts.ts";
 import type { Job } from "../core/jobs/jobs.ts";
 import { rowsAddedBy, withUndo } from "../core/records/undo.ts";
 import { refuse } from "../core/refusal.ts";
@@ -84,24 +85,30 @@ async function findContacts(
   return found.flat();
 }
 
-const UNDONE = "The tag that had started it was taken back.";
+const UNDONE = "The tag that led to this was taken back.";
 
 interface Planned {
   run: string;
   step: string;
 }
 
-/** Ends these runs after their tags were taken back, and cancels their messages that weren't sent yet. */
+/**
+ * Ends these runs after their tags were taken back. Cancels their messages that weren't sent yet, also those of campaigns to
+ * which they have added the contacts.
+ */
 export function endStartedRuns(tx: Tx, ids: string[]): void {
   const planned = new Map<string, Planned>();
+  const recipients: string[] = [];
   for (const id of ids) {
     const run = findRun(tx, id);
     if (!run) continue;
     if (run.status === "running" || run.status === "paused") endRun(tx, run, "skipped", UNDONE);
     for (const [step, { output }] of Object.entries(run.outputs)) {
       if (output.message_id) planned.set(`${output.message_id}`, { run: id, step });
+      if (output.recipient_id) recipients.push(`${output.recipient_id}`);
     }
   }
+  removeAdded(tx, recipients, UNDONE);
   const waiting = tx.all<Pick<Job, "kind" | "key">>(
     `SELECT kind, key FROM jobs WHERE kind IN ('texts.send', 'email.send') AND state <> 'sending'
        AND key IN (SELECT value FROM json_each(?))`,

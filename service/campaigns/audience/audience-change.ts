@@ -10,6 +10,9 @@ import { resetTotals } from "../totals.ts";
 import { enrolContacts } from "./enrol.ts";
 import { audienceCondition } from "./reach.ts";
 
+/** True for recipients who get no later messages, although they could. */
+export const WAS_REMOVED = "ended_at IS NOT NULL AND status IN ('sent', 'delivered', 'replied')";
+
 /** Until all recipients are updated, the campaign remembers its former audience and adds nobody. */
 export async function applyAudienceChange(account: Account, id: string): Promise<void> {
   if (!findCampaign(account, id)?.audience_before) return;
@@ -56,7 +59,7 @@ function updateChunk(tx: Tx, { id, ...campaign }: SentCampaign, rowIds: string):
   const isAddedBack = isOnlyIn(after, before);
   tx.run(
     `UPDATE campaign_recipients SET ended_at = NULL
-     WHERE ${IN_CHUNK} AND ended_at IS NOT NULL AND status IN ('sent', 'delivered', 'replied') AND ${isAddedBack.sql}`,
+     WHERE ${IN_CHUNK} AND ${WAS_REMOVED} AND ${isAddedBack.sql}`,
     id,
     rowIds,
     ...isAddedBack.values,

@@ -157,6 +157,16 @@ export const markRecipientCancelled = (
 ): void =>
   endRecipient(tx, recipient, recipient.sent_at ? {} : { status: "cancelled", failure_reason });
 
+/** Lets a recipient who was removed from the campaign get the messages that are still missing. */
+export function continueRecipient(
+  tx: Tx,
+  campaign: SentCampaign,
+  { id, done, last_at }: Recipient,
+): void {
+  const due_at = nextDue(stepsOf(campaign), done, last_at ?? tx.now);
+  update(tx, "campaign_recipients", id, { ended_at: null, due_at });
+}
+
 export const markRecipientUnsubscribed = (tx: Tx, recipient: Recipient): void =>
   endRecipient(tx, recipient, { status: "unsubscribed", unsubscribed_at: tx.now });
 

@@ -1,6 +1,6 @@
 /** Steps that create and change deals, and the one that adds contacts to a campaign. */
 import { act } from "../../actions.ts";
-import { addContacts } from "../../campaigns/audience/add-contacts.ts";
+import { addContacts, findRecipient } from "../../campaigns/audience/add-contacts.ts";
 import { campaignById, letsPeopleWait } from "../../campaigns/campaigns.ts";
 import { refuse } from "../../core/refusal.ts";
 import { dealById } from "../../deals/deals.ts";
@@ -71,18 +71,14 @@ export const addToCampaign: StepAction = (context) => {
   if (enrolment_mode !== "ongoing" || (status !== "sending" && !waits)) {
     throw refuse("CONFLICT", `"${name}" isn't an ongoing campaign that is sending.`);
   }
-  const isIn = () =>
-    tx.get(
-      "SELECT 1 FROM campaign_recipients WHERE campaign_id = ? AND contact_id = ?",
-      id,
-      contact_id,
-    ) !== undefined;
-  if (isIn()) return skipped(`They are in "${name}" already.`);
+  if (findRecipient(tx, id, contact_id)) return skipped(`They are in "${name}" already.`);
   addContacts(tx, id, [contact_id]);
+  const recipient = findRecipient(tx, id, contact_id);
   // A campaign that has just started adds all its contacts together, in a moment.
   const isAddedLater = !enrolled_at && !waits;
-  if (!isAddedLater && !isIn()) return skipped(`"${name}" can't reach them, or they opted out.`);
-  return done(
-    `"${name}"${waits ? " is paused. They get its first message once it is resumed." : ""}`,
-  );
+  if (!recipient && !isAddedLater) {
+    return skipped(`"${name}" can't reach them, or they opted out.`);
+  }
+  const detail = waits ? " is paused. They get its first message once it is resumed." : "";
+  return done(`"${name}"${detail}`, { recipient_id: recipient?.id });
 };
