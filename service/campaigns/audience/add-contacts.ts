@@ -62,12 +62,14 @@ export const findRecipient = (db: Db, campaign: string, contact: string): Recipi
 export function removeAdded(tx: Tx, recipientIds: string[], why: string): void {
   const recipients = recipientIds.flatMap((id) => recipientById(tx, id) ?? []);
   for (const [id, removed] of Map.groupBy(recipients, ({ campaign_id }) => campaign_id)) {
-    const filter = findCampaign(tx, id)?.audience_filter;
-    const contacts = removed.map(({ contact_id }) => contact_id);
-    const include_contacts = filter?.include_contacts?.filter((id) => !contacts.includes(id));
-    update(tx, "campaigns", id, {
-      audience_filter: JSON.stringify({ ...filter, include_contacts }),
-    });
+    const { include_contacts, ...rules } = findCampaign(tx, id)?.audience_filter ?? {};
+    if (include_contacts) {
+      const others = new Set(include_contacts).difference(
+        new Set(removed.map(({ contact_id }) => contact_id)),
+      );
+      const filter = { ...rules, include_contacts: [...others] };
+      update(tx, "campaigns", id, { audience_filter: JSON.stringify(filter) });
+    }
     for (const recipient of removed) {
       // The first message may be on its way, and then nothing is due.
       const isWaiting = recipient.due_at && recipient.done.length === 0;
