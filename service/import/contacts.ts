@@ -89,6 +89,7 @@ export function importContacts(
   const addresses = addressWriter(tx, contactAddresses, contactSearch);
   const offices = addressWriter(tx, companyAddresses, companySearch);
   const withOffice = new Set(more.companies_with_address);
+  const locatedIds = new Set<string>();
   const importedIds = new Set<string>();
   const createdIds = new Set<string>();
   const notes = noteWriter(tx, "contacts", updateContact);
@@ -142,8 +143,10 @@ export function importContacts(
       tagWrites.add(id, [...row.tags, ...tags]);
       if (row.address && addresses.add(id, row.address) === "full")
         notes.add(id, [Object.values(row.address).filter(Boolean).join(", ")]);
-      if (values.company_id && row.address && withOffice.has(foldText(row.company)))
+      if (values.company_id && row.address && withOffice.has(foldText(row.company))) {
         offices.add(values.company_id, row.address, { onlyFirst: true });
+        locatedIds.add(values.company_id);
+      }
       for (const channel of optedOutChannels(row.opted_out ?? "")) optedOut[channel].add(id);
     }
     if (id && notesReplaced) notes.add(id, fields.replacedRows(id, rows));
@@ -158,6 +161,7 @@ export function importContacts(
   offices.apply();
   storeOptOuts(tx, optedOut);
   noteFound(tx, "contacts", importedIds.difference(createdIds));
+  noteFound(tx, "companies", locatedIds);
   publishImported(txWithEvents, importedIds);
   return {
     ...counts,

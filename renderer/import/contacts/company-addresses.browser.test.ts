@@ -34,14 +34,32 @@ test("companies without an address get that of their people, if the user says so
   const mapping = toImportMapping(guessMapping(HEADERS.split(","), []));
   const run = (isTicked: boolean) =>
     api.import.fileBuffer(file, "list.csv", mapping, null, 0, [], null, isTicked);
-  await run(false);
   const own = "Bolt: 1 Own Rd";
-  expect(stored()).toEqual([own]);
+  const both = ["Acme: 12 Main Street, Unit 3, Leeds, LS1 1AA", own];
+  const batches: string[] = [];
+  for (const [isTicked, expected] of [
+    [false, [own]],
+    [true, both],
+    [true, both],
+  ] as const) {
+    const { batchId = "" } = await run(isTicked);
+    batches.push(batchId);
+    expect(stored()).toEqual(expected);
+  }
+  // The address stays until both imports that contain it are undone.
+  for (const [at, expected] of [
+    [1, both],
+    [2, [own]],
+    [0, [own]],
+  ] as const) {
+    await api.import.undo(batches[at] ?? "");
+    expect(stored()).toEqual(expected);
+  }
   const { batchId = "" } = await run(true);
-  await run(true);
-  expect(stored()).toEqual(["Acme: 12 Main Street, Unit 3, Leeds, LS1 1AA", own]);
+  expect(stored()).toEqual(both);
   await api.import.undo(batchId);
-  expect(stored()).toEqual([own]);
+  const companies = client.account.all("SELECT name FROM companies WHERE deleted_at IS NULL");
+  expect(companies).toEqual([{ name: "Bolt" }]);
 });
 
 test.each([
