@@ -96,3 +96,34 @@ test("text that is typed while the service is slow or unreachable is neither los
   await page.getByRole("heading", { name: "Campaigns" }).waitFor();
   await expect.poll(async () => (await stored()).content.body).toBe("Three!");
 });
+
+test("a paused series can be resumed after a workflow has added people to it", async () => {
+  const { api } = await testDesktop();
+  const resumed: string[] = [];
+  let people: string[] = [];
+  const fields = { name: "Welcome", channel: "sms", enrolment_mode: "ongoing" } as const;
+  const { campaign } = await api.campaigns.create(fields);
+  const page = await openPage("", {
+    api: {
+      auth: { getActiveSession: () => ({ user: { id: "maya", email: "maya@shop.test" } }) },
+      campaigns: {
+        ...api.campaigns,
+        get: () => {
+          const audience_filter = { all: [], any: [], include_contacts: people };
+          return { campaign: { ...campaign, status: "paused", audience_filter } };
+        },
+        resume: (id: string) => {
+          resumed.push(id);
+          return { status: "sending" };
+        },
+      },
+    } as never,
+  });
+  await page.evaluate(`location.hash = "#/campaigns/${campaign.id}"`);
+  const resume = page.getByRole("button", { name: "Resume" });
+  await resume.waitFor();
+  people = ["ada"];
+  await resume.click();
+  await page.getByText("Resumed sending.").waitFor();
+  expect(resumed).toEqual([campaign.id]);
+});
