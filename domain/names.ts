@@ -2,9 +2,17 @@
 
 const NAME_PARTICLES = new Set("de la van von der den du le el da di del al".split(" "));
 
+const LEGAL_FORMS =
+  "inc|llc|llp|l\\.?p|ltd|limited|corp|co|plc|pllc|p\\.?c|gmbh|ag|kg|ohg|s\\.?a|s\\.?l|srl|sarl|s\\.?p\\.?a|snc|bv|vof|nv|ab|oy";
 /** Additions after a name, also of companies. */
-const SUFFIX =
-  /^(?:[js]r|ii|iii|iv|esq|ph\.?d|m\.?d|mba|cpa|dds|dvm|rn|inc|llc|llp|l\.?p|ltd|limited|corp|co|plc|pllc|p\.?c|gmbh|ag|kg|s\.?a|s\.?l|srl|bv|nv|ab|oy)\b/i;
+const SUFFIX = new RegExp(
+  `^(?:[js]r|ii|iii|iv|esq|ph\\.?d|m\\.?d|mba|cpa|dds|dvm|rn|${LEGAL_FORMS})\\b`,
+  "i",
+);
+
+/** True for "Acme Ltd.", but not for "Acme Roofing", which could also be a person. */
+export const hasLegalForm = (name: string): boolean => WITH_LEGAL_FORM.test(name.trim());
+const WITH_LEGAL_FORM = new RegExp(`[ ,](?:${LEGAL_FORMS})\\.?$`, "i");
 
 interface SplitName {
   first_name: string | null;

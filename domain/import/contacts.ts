@@ -3,7 +3,7 @@
 import { type CountryCode, countryByName } from "../countries.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { type Field, type FileKey, mapFields } from "../fields/table.ts";
-import { normalizeNameCase, splitFullName, splitLastNameFirst } from "../names.ts";
+import { hasLegalForm, normalizeNameCase, splitFullName, splitLastNameFirst } from "../names.ts";
 import { phoneKey, readPhone } from "../phone.ts";
 import { foldText, foldWords, wordSet } from "../text.ts";
 import { joinStreetLines, otherAddresses, SECOND_ADDRESS } from "./address-columns.ts";
@@ -97,9 +97,8 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
     if (header !== undefined) addOptOuts(text, header);
     // Newsletter services write this under "Status" or "State".
     if (/^(status|addr_province)$/.test(key) && saysUnsubscribed(text)) addOptOuts("email");
-    if (key === "name" || key === LAST_NAME_FIRST || key === CUSTOMER_NAME) {
-      if (!wholeName || wholeName.key === CUSTOMER_NAME || key !== CUSTOMER_NAME)
-        wholeName = { key, text };
+    if (key === "name" || key === LAST_NAME_FIRST) {
+      wholeName = { key, text };
     } else if (key === MORE_PHONES) {
       addLine(key, text);
     } else if (key !== OPTED_OUT) {
@@ -111,9 +110,14 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
     }
   });
   for (const line of others.lines) addLine("notes", line);
-  const customer = record.get(CUSTOMER_COMPANY);
-  if (customer && !record.has("company") && !isNameIn(record, customer))
-    record.set("company", customer);
+  const customer = record.get(CUSTOMER_NAME);
+  const isNamed = wholeName || record.get("first_name") || record.get("last_name");
+  // "Kunde" is the person, unless the row also names the person who works there.
+  if (customer && !isNamed) wholeName = { key: "name", text: customer };
+  else if (customer && hasLegalForm(customer)) record.set(CUSTOMER_COMPANY, customer);
+  const company = record.get(CUSTOMER_COMPANY);
+  if (company && !record.has("company") && !isNameIn(record, company))
+    record.set("company", company);
   if (wholeName) addWholeName(record, wholeName);
   for (const key of ["first_name", "last_name"]) {
     record.set(key, normalizeNameCase(record.get(key) ?? "") || null);
@@ -135,7 +139,7 @@ function addWholeName(record: ImportRecord, { key, text }: { key: string; text: 
   const isInFirst = foldWords(first) === foldWords(text);
   if (!last && (!first || isInFirst)) {
     record.set("first_name", parts.first_name).set("last_name", parts.last_name);
-  } else if ((!first || !last) && key !== CUSTOMER_NAME) {
+  } else if (!first || !last) {
     // "Mary Ann" of "Mary Ann Smith" leaves "Smith".
     const known = wordSet(first || last || "");
     const others = text.split(/[\s,]+/).filter((word) => !known.delete(foldText(word)));
