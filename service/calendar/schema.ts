@@ -158,6 +158,19 @@ export const calendarMigrations: Migration[] = [
       WHERE told IS NOT NULL AND told <> 'cancelled';
     `,
   },
+  {
+    name: "calendar:removed-addresses",
+    writtenAt: "2027-01-02T06:05",
+    // Coming bookings kept the address and number after these were removed from the contact.
+    run: `UPDATE bookings SET email = NULL, phone = (
+        SELECT iif(concat(c.phone, c.phone_secondary) = '', NULL, bookings.phone) FROM contacts c WHERE c.id = contact_id)
+      WHERE follows_contact = 0 AND import_key IS NULL AND EXISTS (
+        SELECT 1 FROM removed_addresses x JOIN contacts c ON c.id = x.contact_id
+        WHERE c.id = bookings.contact_id AND coalesce(c.email, '') = '' AND lower(x.email) = lower(bookings.email))
+      AND EXISTS (
+        SELECT 1 FROM tasks t WHERE t.id = task_id
+          AND (t.due_at > strftime('%Y-%m-%dT%H:%M:%fZ') OR t.recurrence_root IS NOT NULL))`,
+  },
 ];
 
 export const calendarTables: Tables = {
