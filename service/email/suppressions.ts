@@ -63,8 +63,10 @@ export function suppressionRoutes(app: App): void {
 
 async function suppressions(db: Db): Promise<EmailSuppression[]> {
   const rows = db.all<{ email: string; source: Source; since: string | null }>(
-    // If there are several reasons, "unsubscribed" comes first, because the person has asked for it.
-    `SELECT * FROM (${SUPPRESSED_ADDRESSES}) ORDER BY email, source = 'unsubscribed' DESC, since`,
+    // If there are several reasons, "unsubscribed" comes first, because the person has asked for it. That a contact is
+    // unsubscribed may only follow from the list.
+    `SELECT * FROM (${SUPPRESSED_ADDRESSES})
+     ORDER BY email, source = 'bounced', by_contact, source = 'unsubscribed' DESC, since`,
   );
   return mapWithPauses(
     Map.groupBy(rows, (row) => row.email),

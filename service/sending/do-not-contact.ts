@@ -10,16 +10,20 @@ import type { Db } from "../core/store/sqlite.ts";
 
 export const STOPPED = "This person asked to get no more texts.";
 
-/** SQL for all suppressed email addresses, in lower case, each with its reason. An address may be listed more than once. */
+/**
+ * SQL for all suppressed email addresses, in lower case, each with its reason. An address may be listed more than once.
+ * `by_contact` is 1 if the reason is noted at a contact with this address, and 0 if the address itself is on the list.
+ */
 export const SUPPRESSED_ADDRESSES = `
-  SELECT lower(email) AS email, source, created_at AS since FROM email_suppressions WHERE deleted_at IS NULL
+  SELECT lower(email) AS email, source, created_at AS since, 0 AS by_contact
+  FROM email_suppressions WHERE deleted_at IS NULL
   UNION ALL
-  SELECT lower(c.email), 'bounced', NULL FROM tags t
+  SELECT lower(c.email), 'bounced', NULL, 1 FROM tags t
   CROSS JOIN contact_tags l ON l.tag_id = t.id AND l.deleted_at IS NULL
   JOIN contacts c ON c.id = l.contact_id AND c.deleted_at IS NULL AND c.email <> ''
   WHERE t.deleted_at IS NULL AND lower(t.name) = 'bounced'
   UNION ALL
-  SELECT lower(c.email), 'unsubscribed', u.created_at FROM campaign_unsubscribes u
+  SELECT lower(c.email), 'unsubscribed', u.created_at, 1 FROM campaign_unsubscribes u
   JOIN contacts c ON c.id = u.contact_id AND c.deleted_at IS NULL AND c.email <> ''
   WHERE u.channel = 'email' AND u.deleted_at IS NULL`;
 

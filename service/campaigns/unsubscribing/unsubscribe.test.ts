@@ -114,6 +114,10 @@ test("who was put on the do-not-email list by wish gets no campaign at a new add
     for (const person of [4, 5]) suppress(tx, `p${person}@x.example`, "bounced");
   });
   await add([1]);
+  const { body } = await call("GET", "/email-suppressions");
+  expect(body.suppressions).toContainEqual(
+    expect.objectContaining({ source: "manual", contact_name: "P1" }),
+  );
   // These may be addresses that don't work any more.
   await add([2, 3]);
   await add([4]);
