@@ -2,6 +2,7 @@
 import { z } from "zod";
 import type { AiCallPreflight, AiCallStatus, CallOutcome } from "../../../domain/api/frontdesk.ts";
 import type { CallStatus } from "../../../domain/api/phone/calls.ts";
+import { hasOwnFirstName } from "../../../domain/names.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
 import { contactName } from "../../../domain/rows/sql.ts";
 import type { App } from "../../core/area.ts";
@@ -123,6 +124,8 @@ function obstacles(service: Service, account: Account): string[] {
 
 interface CalledContact {
   first_name: string | null;
+  last_name: string | null;
+  email: string | null;
   name: string;
   company: string | null;
   ilvy_briefing: string | null;
@@ -131,7 +134,7 @@ interface CalledContact {
 
 export function contactFor(db: Db, id: string): CalledContact {
   const found = db.get<Omit<CalledContact, "phone"> & Parameters<typeof smsPhoneOf>[0]>(
-    `SELECT p.first_name, ${contactName("p")} AS name, c.name AS company,
+    `SELECT p.first_name, p.last_name, p.email, ${contactName("p")} AS name, c.name AS company,
        p.ilvy_briefing, p.phone, p.phone_secondary, p.primary_phone
      FROM contacts p LEFT JOIN companies c ON c.id = p.company_id AND c.deleted_at IS NULL
      WHERE p.id = ? AND p.deleted_at IS NULL`,
@@ -144,7 +147,8 @@ export function contactFor(db: Db, id: string): CalledContact {
 }
 
 function variablesFor(db: Db, contact: CalledContact, playbook: string | null): CallVariables {
-  const { name, first_name, company, ilvy_briefing } = contact;
+  const { name, company, ilvy_briefing } = contact;
+  const first_name = hasOwnFirstName(contact) ? contact.first_name : null;
   const config = savedConfig(db);
   const savedGreeting = first_name
     ? config?.first_message_with_name
