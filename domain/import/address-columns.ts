@@ -34,8 +34,12 @@ const HOUSE_NUMBER = "house_number";
 /** The key of all columns of a second address, such as "Address 2" and "City 2". */
 export const SECOND_ADDRESS = "second_address";
 
+const endWithNumber = (digit: string) =>
+  new RegExp(`[ (:,]*(line|ligne|zeile|linea|regel)? ?${digit}\\)?$`);
+/** The end of headers such as "Adresse 1" and "Adresregel 1". */
+export const FIRST_NUMBER = endWithNumber("1");
 /** The end of headers such as "Address2", "Business Street 2", "Address (Line 2)" and "City 2". */
-export const FURTHER_NUMBER = /[ (:,]*(line|ligne|zeile|linea|regel)? ?[2-9]\)?$/;
+export const FURTHER_NUMBER = endWithNumber("[2-9]");
 
 type Columns = (string | null)[];
 

@@ -59,10 +59,15 @@ const SEPARATORS = new Map([
 /** Other programs write these into empty cells. "Null" is also a last name. */
 const STANDS_FOR_NOTHING = /^(?:#?[Nn]\/[Aa]|NULL|null|[-–—]+)$/;
 
-function readCell(cell: string, column: string | null = null): string {
+/** Returns the trimmed text, which is empty for "N/A". */
+export function textInCell(cell: string): string {
   const text = cell.trim();
-  if (column?.startsWith(CUSTOM_PREFIX)) return text;
-  if (STANDS_FOR_NOTHING.test(text)) return "";
+  return STANDS_FOR_NOTHING.test(text) ? "" : text;
+}
+
+function readCell(cell: string, column: string | null = null): string {
+  if (column?.startsWith(CUSTOM_PREFIX)) return cell.trim();
+  const text = textInCell(cell);
   // Web shops write '02108, so that spreadsheets keep the zero.
   return column === "addr_postal" ? text.replace(/^'/, "") : text;
 }

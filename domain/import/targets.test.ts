@@ -40,6 +40,7 @@ test.each([
   ["Handy-Nr.", "Phone"],
   ["Rufnummer Mobil", "Phone"],
   ["Adresse 1 (facturation)", "Address"],
+  ["Adresregel 1", "Address"],
   ["address_city", "City"],
   ["Straße/Nr.", "Address"],
   ["Denomination", "Skip column"],

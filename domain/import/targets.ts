@@ -4,6 +4,7 @@ import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { fileKeys } from "../fields/table.ts";
 import { foldText } from "../text.ts";
 import {
+  FIRST_NUMBER,
   FURTHER_NUMBER,
   HOUSE_NUMBERS,
   markFurtherLines,
@@ -187,7 +188,10 @@ function homeOrWorkTarget(plain: string): string | undefined {
 
 /** Guesses "Adresse 1", "address_city" and "Straße/Nr.". */
 function addressTarget(plain: string): string | undefined {
-  const rest = plain.replace(/^address | 1$/g, "").replace(WITH_HOUSE_NUMBER, "");
+  const rest = plain
+    .replace(/^address /, "")
+    .replace(FIRST_NUMBER, "")
+    .replace(WITH_HOUSE_NUMBER, "");
   const target = knownTarget(rest);
   return target && ADDRESS_TARGETS.has(target) ? target : undefined;
 }

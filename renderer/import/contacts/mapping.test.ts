@@ -68,7 +68,7 @@ test.each([
     ["Ann, ann@x.test, Ben, ben@x.test, (416) 555-0102"],
     "Skip column, Skip column, Skip column, Skip column, Skip column",
   ],
-  ["Name, A, B", ["Ann, +14165550101, +14165550102"], "Name, Phone, Skip column"],
+  ["Name, A, B", ["Ann, +14165550101, +14165550102", "Ben, N/A, "], "Name, Phone, Skip column"],
   ["Streetname, Address 2, Number, Extension", [], "Address, Address, Address, Address"],
 ])("the headers %j above the rows %j are mapped to %j", (headers, rows, targets) => {
   const cells = rows.map((row) => row.split(", "));

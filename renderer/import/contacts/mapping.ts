@@ -1,5 +1,6 @@
 /** A mapping is a list of targets, in the order of the file's headers. */
 import { isHouseNumber } from "../../../domain/import/address-columns.ts";
+import { textInCell } from "../../../domain/import/contacts.ts";
 import { isCustomer } from "../../../domain/import/foreign-headers.ts";
 import { saysUnsubscribed, saysYesOrNo } from "../../../domain/import/opted-out.ts";
 import { isMobile } from "../../../domain/import/phone-columns.ts";
@@ -16,27 +17,24 @@ import { foldText, foldWords } from "../../../domain/text.ts";
 export function guessMapping(
   headers: readonly string[],
   custom: CustomImportTarget[],
-  rows: readonly string[][] = [],
+  sample: readonly string[][] = [],
 ): string[] {
-  const samples = headers.map((_, i) => rows.map((row) => row[i]?.trim() ?? "").filter(Boolean));
+  const rows = sample.map((row) => row.map(textInCell));
+  const samples = headers.map((_, i) => rows.map((row) => row[i] ?? "").filter(Boolean));
   const guessed = headers.map((header, i) => {
     const target = guessClearTarget(header, custom);
     const cells = samples[i] ?? [];
     // A column called "Mail" may also say who wants the catalogue by mail, so look for an address.
     const isOtherMail = target === "Email" && cells.length > 0 && !cells.some(isEmail);
     if (isOtherMail) return SKIP_COLUMN;
-    if (target === "Name" && cells.length > 0) {
-      // In lists of orders, "Name" is the number of the order. "Customer" may say "Yes".
-      const isNoName = (cell: string) => /^#?\d+$/.test(cell) || saysYesOrNo(cell) || isEmail(cell);
-      if (cells.every(isNoName)) return SKIP_COLUMN;
-      // "Contact" may also have a number.
-      if (cells.every(isDialable)) return "Phone";
-    }
-    // A column called "SMS" or "Office" has phone numbers in some programs, and other things elsewhere.
+    // A column called "SMS" or "Contact" has phone numbers in some programs, and other things elsewhere.
     if (VAGUE_PHONE.test(header) && cells.length > 0 && !target.startsWith("cf:")) {
-      const phone = target === SKIP_COLUMN ? "Phone" : target;
-      return cells.some(isDialable) ? phone : SKIP_COLUMN;
+      if (cells.some(isDialable)) return target === "Phone 2" ? target : "Phone";
+      if (target !== "Name") return SKIP_COLUMN;
     }
+    // In lists of orders, "Name" is the number of the order. "Customer" may say "Yes", and "Contact" have an address.
+    const isNoName = (cell: string) => /^#?\d+$/.test(cell) || saysYesOrNo(cell) || isEmail(cell);
+    if (target === "Name" && cells.length > 0 && cells.every(isNoName)) return SKIP_COLUMN;
     // In lists of newsletter services, "Status" or "State" says who has unsubscribed.
     const mayBeStatus = target === "Status" || target === "Province";
     return mayBeStatus && cells.some(isSubscription) ? "Opted out" : target;
@@ -61,7 +59,7 @@ function guessByContent(mapping: string[], samples: string[][]): string[] {
 
 const isName = (target: string) => ["Name", "First name", "Last name"].includes(target);
 
-const VAGUE_PHONE = /^\s*(sms|office|particular|abitazione|ufficio)\s*$/i;
+const VAGUE_PHONE = /^\s*(sms|office|particular|abitazione|ufficio|[ck]onta[ck]t)\s*$/i;
 
 /** Corrects guesses that depend on the other columns. */
 function correctInContext(
@@ -136,7 +134,7 @@ function correctInContext(
  */
 function guessCustomer(mapping: string[], customer: number, rows: readonly string[][]): string {
   const people = mapping.flatMap((target, i) => (isName(target) && i !== customer ? [i] : []));
-  const cells = rows.map((row) => row[customer]?.trim() ?? "");
+  const cells = rows.map((row) => row[customer] ?? "");
   if (people.length === 0 || !cells.some(Boolean)) return "Name";
   if (!cells.some(isInWords)) return SKIP_COLUMN;
   const isCompany = rows.every((row, i) => {
