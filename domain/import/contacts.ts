@@ -59,17 +59,13 @@ const SEPARATORS = new Map([
 /** Other programs write these into empty cells. "Null" is also a last name. */
 const STANDS_FOR_NOTHING = /^(?:#?[Nn]\/[Aa]|NULL|null|[-–—]+)$/;
 
-/** Returns the trimmed text, which is empty for "N/A". */
-export function textInCell(cell: string): string {
+/** Returns the trimmed text. It is empty for "N/A", except in custom fields, whose keys begin with "cf". */
+export function readCell(cell: string, key: string | null = null): string {
   const text = cell.trim();
-  return STANDS_FOR_NOTHING.test(text) ? "" : text;
-}
-
-function readCell(cell: string, column: string | null = null): string {
-  if (column?.startsWith(CUSTOM_PREFIX)) return cell.trim();
-  const text = textInCell(cell);
+  if (key && /^cf[:.]/.test(key)) return text;
+  if (STANDS_FOR_NOTHING.test(text)) return "";
   // Web shops write '02108, so that spreadsheets keep the zero.
-  return column === "addr_postal" ? text.replace(/^'/, "") : text;
+  return key && /postal/.test(key) ? text.replace(/^'/, "") : text;
 }
 
 /**

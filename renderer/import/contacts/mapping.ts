@@ -1,6 +1,6 @@
 /** A mapping is a list of targets, in the order of the file's headers. */
 import { isHouseNumber } from "../../../domain/import/address-columns.ts";
-import { textInCell } from "../../../domain/import/contacts.ts";
+import { readCell } from "../../../domain/import/contacts.ts";
 import { isCustomer } from "../../../domain/import/foreign-headers.ts";
 import { saysUnsubscribed, saysYesOrNo } from "../../../domain/import/opted-out.ts";
 import { isMobile } from "../../../domain/import/phone-columns.ts";
@@ -19,7 +19,7 @@ export function guessMapping(
   custom: CustomImportTarget[],
   sample: readonly string[][] = [],
 ): string[] {
-  const rows = sample.map((row) => row.map(textInCell));
+  const rows = sample.map((row) => row.map((cell) => readCell(cell)));
   const samples = headers.map((_, i) => rows.map((row) => row[i] ?? "").filter(Boolean));
   const guessed = headers.map((header, i) => {
     const target = guessClearTarget(header, custom);

@@ -37,10 +37,10 @@ test.each<[Entity, string, string]>([
 });
 
 test("rows contain only cells with text", () => {
-  const rows = [["Acme ", "vip; lead|north", "4", "beyond"], ["Bolt", " ", ""], ["Solo"]];
+  const rows = [["Acme ", "vip; lead|north", "4", "beyond"], ["Bolt", "N/A", "-"], ["Solo"]];
   expect(buildEntityImportRows(rows, ["name", "tags", "cf.seats"])).toEqual([
     { name: "Acme", tags: ["vip", "lead", "north"], custom_fields: { seats: "4" } },
-    { name: "Bolt" },
+    { name: "Bolt", custom_fields: { seats: "-" } },
     { name: "Solo" },
   ]);
 });

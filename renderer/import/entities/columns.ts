@@ -8,7 +8,7 @@ import {
   type FileTable,
   fileKeys,
 } from "../../../domain/fields/table.ts";
-import { splitTagCell } from "../../../domain/import/contacts.ts";
+import { readCell, splitTagCell } from "../../../domain/import/contacts.ts";
 import { type ForeignKey, foreignKeyOf } from "../../../domain/import/foreign-headers.ts";
 import { plainHeader } from "../../../domain/import/targets.ts";
 import { foldText } from "../../../domain/text.ts";
@@ -215,7 +215,9 @@ export function buildEntityImportRows(
 ): ImportRow[] {
   return rows.map((cells) => {
     const filled = mapping.flatMap((key, i): [string, string][] => {
-      const text = cells[i]?.trim();
+      const cell = cells[i] ?? "";
+      // A deal without a name would be left out.
+      const text = key === "title" ? cell.trim() : readCell(cell, key);
       return key && text ? [[key, text]] : [];
     });
     const custom = filled.filter(([key]) => key.startsWith(CUSTOM_PREFIX));
