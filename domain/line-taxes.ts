@@ -1,23 +1,23 @@
 /** Decides which taxes of a document a line carries that is added to it. */
 import type { InvoiceTax } from "./api/billing/documents.ts";
-import { foldText } from "./text.ts";
+import { foldWords } from "./text.ts";
+
+type NamedRate = Pick<InvoiceTax, "name" | "rate">;
 
 /**
  * Whether both are rates of one tax, such as "VAT 19%" and "VAT 7%". A line carries one of these at most. But GST and PST
  * are two taxes, and are charged together.
  */
-export function isSameTax(
-  { name }: Pick<InvoiceTax, "name">,
-  other: Pick<InvoiceTax, "name">,
-): boolean {
-  return Boolean(name.trim() && other.name.trim()) && withoutRate(name) === withoutRate(other.name);
-}
+export const isSameTax = (tax: NamedRate, other: NamedRate): boolean =>
+  Boolean(tax.name.trim() && other.name.trim()) && nameWithoutRate(tax) === nameWithoutRate(other);
 
-/** Some users type the rate into the name. */
-const withoutRate = (name: string) =>
-  foldText(name)
-    .replace(/\d+([.,]\d+)?\s*%/g, "")
-    .trim();
+/** Some users type the rate into the name, also without a percent sign. But the numbers of "Tax 1" and "Tax 2" aren't rates. */
+const nameWithoutRate = ({ name, rate }: NamedRate) =>
+  foldWords(
+    name.replace(/(\d+(?:[.,]\d+)?)\s*(%?)/g, (text, number: string, percent: string) =>
+      percent || Number(number.replace(",", ".")) === Number(rate) ? "" : text,
+    ),
+  );
 
 /**
  * Returns the ids of the taxes that a new line carries: all taxes, but only the first rate of each. `carried` has the

@@ -70,27 +70,35 @@ export async function arePricesMeant(prices: Prices): Promise<boolean> {
       body: `The total of this ${kind} is zero. ${fixed}`,
     });
   }
-  const forgotten = findForgottenPrice(unpriced, items);
-  if (!forgotten) return true;
+  const forgotten = findForgottenPrices(unpriced, items);
+  if (forgotten.length === 0) return true;
+  const lines = quoted(forgotten.map(({ name }) => name));
+  const saved = quoted(forgotten.map(({ item }) => item.name));
+  const reason =
+    forgotten.length === 1
+      ? `Your saved item ${saved} has a price, but this line has none.`
+      : `Your saved items ${saved} have prices, but these lines have none.`;
   return confirm({
     ...question,
-    title: `Issue it without a price for “${forgotten.name}”?`,
-    body: `Your saved item “${forgotten.item.name}” has a price, but this line has none. ${fixed}`,
+    title: `Issue it without a price for ${lines}?`,
+    body: `${reason} ${fixed}`,
   });
 }
 
+const quoted = (names: string[]) =>
+  new Intl.ListFormat("en").format([...new Set(names)].map((name) => `“${name}”`));
+
 /** Lines without a price are remarks, unless a saved item is called that. */
-export function findForgottenPrice(unpriced: readonly string[], items: readonly SavedItem[]) {
+export function findForgottenPrices(unpriced: readonly string[], items: readonly SavedItem[]) {
   const priced = items.filter(({ unit_price, prices }) =>
     [unit_price, ...prices.map((price) => price.unit_price)].some((price) => Number(price) > 0),
   );
-  for (const name of unpriced) {
+  return unpriced.flatMap((name) => {
     // A remark may have only punctuation, which would match every item.
     const isCalledThat = foldWords(name) ? searchFor(name) : () => false;
     const item = priced.find((candidate) => isCalledThat([candidate.name]));
-    if (item) return { name, item };
-  }
-  return null;
+    return item ? [{ name, item }] : [];
+  });
 }
 
 const shownDraft = ({ updated_at, total }: BilledDocument) => ({

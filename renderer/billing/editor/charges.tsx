@@ -1,6 +1,5 @@
 import { Plus } from "lucide-react";
 import { CardAction } from "../../ui/card.tsx";
-import { homeCountry } from "../../ui/country.ts";
 import { RestingInput } from "../../ui/input.tsx";
 import { tidyAmount } from "../amounts.ts";
 import { chargeFaults } from "./payload.ts";
@@ -14,7 +13,7 @@ export function Charges({ editor }: { editor: EditorState }) {
   const { values, edit, isExempt } = editor;
   const { charges, taxes, currency } = values;
   const add = (fields: Partial<EditorCharge>) =>
-    edit((now) => ({ charges: [...now.charges, nextCharge(now, fields, homeCountry())] }));
+    edit((now) => ({ charges: [...now.charges, nextCharge(now, fields)] }));
   return (
     <>
       <ul className="mt-1">

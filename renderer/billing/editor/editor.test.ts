@@ -1,11 +1,12 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import type { BillingProfile, SavedItem } from "../../../domain/api/billing/saved.ts";
 import { withTick } from "../../../domain/line-taxes.ts";
-import { findForgottenPrice } from "../issue.ts";
+import { setHomeCountry } from "../../ui/country.ts";
+import { findForgottenPrices } from "../issue.ts";
 import { invoicePayload, problemIn } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
-import { unclearRate, withItem, withRate } from "./saved-item.ts";
+import { unclearRates, withItem, withRate } from "./saved-item.ts";
 import { changedDefaults } from "./setup.ts";
 import {
   nextCharge,
@@ -14,7 +15,7 @@ import {
   withoutTax,
   withTax,
   withTaxesOf,
-  withTaxName,
+  withTaxText,
 } from "./tax-changes.ts";
 import { namedTaxes } from "./taxes.ts";
 import { type EditorValues, newCharge, newLine, newValues } from "./values.ts";
@@ -91,7 +92,22 @@ test("without saved taxes, each item brings its rate, until the user takes the t
   const both = { ...first, ...withItem(first, "b", items[1], setup) };
   expect(both.lines.map((line) => taxesOn(line, both.taxes))).toEqual([["t1"], ["t2"]]);
   const untaxed = { ...first, ...withoutTax(first, "t1") };
-  expect(withItem(untaxed, "b", items[1], setup).taxes).toBeUndefined();
+  const abroad = { ...first, ...withTaxesOf(first, [["GST", "5"]]) };
+  for (const values of [untaxed, abroad]) {
+    expect(withItem(values, "b", items[1], setup).taxes).toBeUndefined();
+    expect(unclearRates(values, setup)).toEqual([null, null]);
+  }
+});
+
+test("an item with the sum of two saved taxes gets both, if the user says so", () => {
+  const item = itemWith("14.975");
+  const setup = { items: [item], presets: [GST, QST].map(preset), usualTaxes: [GST] };
+  const start = newValues({ taxes: [GST], lines: [newLine({ key: "a" }), newLine({ name: "B" })] });
+  const picked = { ...start, ...withItem(start, "a", item, setup) };
+  expect(unclearRates(picked, setup)).toEqual(["14.975", null]);
+  const { taxes, lines } = { ...picked, ...withRate(picked, "a", "14.975", setup) };
+  expect(taxes).toEqual([GST, QST]);
+  expect(lines.map((line) => taxesOn(line, taxes))).toEqual([["t1", "t2"], ["t1"]]);
 });
 
 test("the user decides whether an item's rate is charged if the document has others", () => {
@@ -99,8 +115,8 @@ test("the user decides whether an item's rate is charged if the document has oth
   const setup = { items: [item], presets: [], usualTaxes: [VAT] };
   const line = newLine({ key: "a", item: item.id });
   const values = newValues({ taxes: [VAT], lines: [line] });
-  expect(unclearRate(line, values, setup)).toBe("23");
-  expect(unclearRate(line, { ...values, taxes: [GST] }, setup)).toBeNull();
+  expect(unclearRates(values, setup)).toEqual(["23"]);
+  expect(unclearRates({ ...values, taxes: [GST] }, setup)).toEqual([null]);
   const { taxes, lines } = { ...values, ...withRate(values, "a", "23", setup) };
   expect(taxes).toEqual([VAT, HIGHER_VAT]);
   expect(lines.map((changed) => taxesOn(changed, taxes))).toEqual([["t2"]]);
@@ -130,9 +146,9 @@ test("a line carries one rate of each tax, and taxes with different names togeth
     ["t1", "t2"],
     ["t1", "t2"],
   ]);
-  typed = { ...typed, ...withTaxName(typed, "t2", "VAT") };
+  typed = { ...typed, ...withTaxText(typed, "t2", { name: "VAT" }) };
   expect(carried(typed)).toEqual([["t1"], ["t1"]]);
-  typed = { ...typed, ...withTaxName(typed, "t2", "VAT o") };
+  typed = { ...typed, ...withTaxText(typed, "t2", { name: "VAT o" }) };
   expect(carried(typed)).toEqual([
     ["t1", "t2"],
     ["t1", "t2"],
@@ -143,7 +159,7 @@ test.each([
   [{ isDiscount: false }, "IE", ["t2"]],
   [{ isDiscount: false }, "US", []],
   [{ isDiscount: true }, "US", ["t2"]],
-])("a new charge %j in %s carries the taxes %j", (fields, country, taxes) => {
+] as const)("a new charge %j in %s carries the taxes %j", (fields, country, taxes) => {
   const values = newValues({
     taxes: [VAT, HIGHER_VAT, { ...HIGHER_VAT, id: "t3", rate: "9" }],
     lines: [
@@ -151,7 +167,25 @@ test.each([
       newLine({ name: "Meal", untaxed: ["t1", "t2"] }),
     ],
   });
-  expect(nextCharge(values, fields, country).taxes).toEqual(taxes);
+  setHomeCountry(country);
+  onTestFinished(() => setHomeCountry("CA"));
+  expect(nextCharge(values, fields).taxes).toEqual(taxes);
+  // A charge that was added before the first tax gets it, too.
+  const untaxed = newValues({ charges: [newCharge(fields)] });
+  for (const { charges } of [withTax(untaxed, VAT), withTaxesOf(untaxed, [["VAT", "20"]])])
+    expect(charges?.map((charge) => charge.taxes)).toEqual([taxes.length > 0 ? ["t1"] : []]);
+});
+
+test.each([
+  ["VAT 19%", "19", "VAT 7%", "7", true],
+  ["MwSt. 19", "19", "MwSt 7", "7", true],
+  ["TVA 20%", "20", "TVA 5,5%", "5.5", true],
+  ["Tax 1", "5", "Tax 2", "7", false],
+  ["GST", "5", "PST", "7", false],
+])("%s at %s and %s at %s are rates of one tax: %s", (name, rate, name2, rate2, isSame) => {
+  const first = { ...newValues(), ...withTax(newValues(), { name, rate }) };
+  const { taxes, lines } = { ...first, ...withTax(first, { name: name2, rate: rate2 }) };
+  expect(taxesOn(lines[0] ?? newLine(), taxes)).toEqual(isSame ? ["t1"] : ["t1", "t2"]);
 });
 
 test("rates with different names that no line carries together stay apart on new lines and charges", () => {
@@ -162,7 +196,7 @@ test("rates with different names that no line carries together stay apart on new
   const lines = [newLine({ name: "A", untaxed: ["t1"] }), newLine({ name: "B", untaxed: ["t2"] })];
   const values = newValues({ taxes, lines });
   expect(taxesOn(nextLine(values), taxes)).toEqual(["t1"]);
-  expect(nextCharge(values, {}, "GB").taxes).toEqual(["t1"]);
+  expect(nextCharge(values, {}).taxes).toEqual(["t1"]);
 });
 
 test("another province replaces the taxes of lines and charges", () => {
@@ -187,7 +221,8 @@ test.each([
     { ...itemWith(null), name: "Brake rotor — front" },
     { ...itemWith(null), name: "Brake rotor" },
   ];
-  expect(findForgottenPrice([name], items.toReversed())?.item.name).toBe(found);
+  const forgotten = findForgottenPrices([name, "Stairs"], items.toReversed());
+  expect(forgotten.map(({ item }) => item.name)).toEqual(found ? [found] : []);
 });
 
 const board: SavedItem = {

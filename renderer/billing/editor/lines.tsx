@@ -7,7 +7,7 @@ import { matchesSearch } from "../../ui/search.ts";
 import { EditorRow, type ItemOption } from "./line.tsx";
 import { type Pricing, priceOf } from "./pricing.ts";
 import { LINE_COLUMNS } from "./rows.tsx";
-import { unclearRate, withItem, withRate } from "./saved-item.ts";
+import { unclearRates, withItem, withRate } from "./saved-item.ts";
 import { nextLine } from "./tax-changes.ts";
 import { TheirVersion } from "./their-version.tsx";
 import { UnbilledTimeDialog } from "./unbilled-time.tsx";
@@ -20,6 +20,7 @@ export function Lines({ editor }: { editor: EditorState }) {
   const list = useRef<HTMLUListElement>(null);
   const [addsTime, setAddsTime] = useState(false);
   const findItems = useMemo(() => itemFinder(pricing), [pricing]);
+  const unclear = isExempt ? [] : unclearRates(values, setup);
   // Each key typed in a tax field changes all lines. So the field is drawn first, and the lines follow.
   const shownTaxes = useDeferredValue(isExempt ? NO_TAXES : taxes);
   const amounts = useDeferredValue(
@@ -83,8 +84,7 @@ export function Lines({ editor }: { editor: EditorState }) {
             taxes={shownTaxes}
             findItems={findItems}
             hasItems={pricing.items.length > 0}
-            // An exempt customer isn't charged any of them.
-            unclearRate={isExempt ? null : unclearRate(line, values, setup)}
+            unclearRate={unclear[at] ?? null}
             onChange={change}
             onItem={pickItem}
             onRate={charge}

@@ -43,10 +43,12 @@ export function withRate(
   { presets }: Pick<Saved, "presets">,
 ): Partial<EditorValues> {
   const isNew = !taxesOfRate(rate, values.taxes);
-  const tax = presetTax(
-    presets.find((preset) => hasRate(preset, rate)) ?? { name: usualName(values.taxes), rate },
-    nextTaxId(values.taxes),
-  );
+  const id = nextTaxId(values.taxes);
+  const saved =
+    presets.find((preset) => hasRate(preset, rate)) ??
+    // 12% are GST and PST together.
+    presets.find((preset) => taxesOfRate(rate, [...values.taxes, presetTax(preset, id)]));
+  const tax = presetTax(saved ?? { name: usualName(values.taxes), rate }, id);
   const taxes = isNew ? [...values.taxes, tax] : values.taxes;
   const carried = taxesOfRate(rate, taxes) ?? [];
   // Lines that are still empty carry the first tax of the document, as new lines do.
@@ -60,44 +62,53 @@ export function withRate(
   };
 }
 
+/** Whether a saved item adds its rate to the document. */
+const bringsTax = (rate: string, values: EditorValues, saved: Saved): boolean =>
+  values.taxes.length < MAX_TAXES &&
+  isRateOfBusiness(rate, values, saved) &&
+  !hasReplacedTaxes(values, saved);
+
 /**
- * Whether a saved item adds its rate to the document. Without saved taxes, only the items know the rates of the
- * business. Later, an item may still have a rate that has changed since.
+ * Without saved taxes, only the items know the rates of the business. Later, an item may still have a rate that has
+ * changed since.
  */
-function bringsTax(rate: string, values: EditorValues, saved: Saved): boolean {
+const isRateOfBusiness = (rate: string, { taxes }: EditorValues, { presets, usualTaxes }: Saved) =>
+  taxes.length === 0 ||
+  (presets.length === 0 && usualTaxes.length === 0) ||
+  presets.some((preset) => hasRate(preset, rate));
+
+/**
+ * Whether the user has taken off or replaced taxes with which new documents begin, or which an item has brought. The
+ * customer may be abroad, or in another province, so the items' rates are wrong for them.
+ */
+function hasReplacedTaxes(values: EditorValues, saved: Saved): boolean {
   const { taxes, lines } = values;
-  const { items, presets, usualTaxes } = saved;
-  if (taxes.length >= MAX_TAXES || !hasUsualTaxes(values, saved)) return false;
-  if (taxes.length > 0) {
-    const isNewAccount = presets.length === 0 && usualTaxes.length === 0;
-    return isNewAccount || presets.some((preset) => hasRate(preset, rate));
-  }
-  // The first taxed item has brought its tax. So if there is none, the user has taken it off.
-  return !lines.some((line) => Number(rateOf(items.find(({ id }) => id === line.item))) > 0);
+  return (
+    saved.usualTaxes.some(
+      (usual) => !taxes.some((tax) => hasRate(tax, normalizeTaxRate(usual.rate))),
+    ) ||
+    lines.some((line) => {
+      const rate = rateOfLine(line, saved);
+      return rate && isRateOfBusiness(rate, values, saved) && !taxesOfRate(rate, taxes);
+    })
+  );
 }
 
 /**
- * Returns the rate of the line's item if only the user knows whether to charge it: the document has other rates, and the
- * item's isn't among the saved taxes.
+ * Returns for each line the rate of its item if only the user knows whether to charge it: the document has other rates,
+ * and the item's isn't among the saved taxes.
  */
-export function unclearRate(line: EditorLine, values: EditorValues, saved: Saved): string | null {
-  const rate = line.item && rateOf(saved.items.find(({ id }) => id === line.item));
-  const isClear =
-    !rate ||
-    values.taxes.length === 0 ||
-    values.taxes.length >= MAX_TAXES ||
-    taxesOfRate(rate, values.taxes) ||
-    saved.presets.some((preset) => hasRate(preset, rate)) ||
-    !hasUsualTaxes(values, saved);
-  return isClear ? null : rate;
+export function unclearRates(values: EditorValues, saved: Saved): (string | null)[] {
+  const { taxes, lines } = values;
+  const isAsked = taxes.length < MAX_TAXES && !hasReplacedTaxes(values, saved);
+  return lines.map((line) => {
+    const rate = isAsked && rateOfLine(line, saved);
+    return rate && !taxesOfRate(rate, taxes) ? rate : null;
+  });
 }
 
-/**
- * False if the user has taken off or replaced the taxes with which new documents begin. The customer may be abroad, or in
- * another province, so the items' rates are wrong for them.
- */
-const hasUsualTaxes = ({ taxes }: EditorValues, { usualTaxes }: Saved): boolean =>
-  usualTaxes.every((usual) => taxes.some((tax) => hasRate(tax, normalizeTaxRate(usual.rate))));
+const rateOfLine = ({ item }: EditorLine, { items }: Saved) =>
+  rateOf(items.find(({ id }) => id === item));
 
 const rateOf = (item: SavedItem | undefined) => normalizeTaxRate(item?.default_tax_rate ?? "");
 

@@ -1,6 +1,7 @@
 /** Changes the taxes of a document, and which of them its lines and charges carry. */
 import type { InvoiceTax } from "../../../domain/api/billing/documents.ts";
 import { isSameTax, taxesOfNewLine } from "../../../domain/line-taxes.ts";
+import { homeCountry } from "../../ui/country.ts";
 import { nextTaxId, presetTax } from "./taxes.ts";
 import {
   type EditorCharge,
@@ -29,22 +30,19 @@ export function nextLine(values: EditorValues, fields: Partial<EditorLine> = {})
   return newLine({ ...fields, untaxed: untaxedBy(carried, values.taxes) });
 }
 
-/**
- * Returns a charge or discount with the taxes of the lines. In the United States, a new charge has none, because each
- * state has its own rule for delivery.
- */
-export function nextCharge(
-  values: EditorValues,
-  fields: Partial<EditorCharge>,
-  country: string,
-): EditorCharge {
-  if (country === "US" && !fields.isDiscount) return newCharge(fields);
+/** Returns a charge or discount with the taxes of the lines. */
+export function nextCharge(values: EditorValues, fields: Partial<EditorCharge>): EditorCharge {
+  if (!isTaxedAsLines(fields)) return newCharge(fields);
   const lines = taxesOfLines(values);
   // Before the first line is written, the taxes are those that it will carry.
   const carried = lines.length > 0 ? lines : [nextTaxes(values)];
   const taxes = values.taxes.filter(({ id }) => carried.some((ids) => ids.includes(id)));
   return newCharge({ ...fields, taxes: taxesOfNewLine(taxes, carried) });
 }
+
+/** In the United States, a new charge has no tax, because each state has its own rule for delivery. */
+const isTaxedAsLines = ({ isDiscount }: Partial<EditorCharge>) =>
+  isDiscount || homeCountry() !== "US";
 
 const nextTaxes = (values: EditorValues) => taxesOn(nextLine(values), values.taxes);
 
@@ -57,14 +55,16 @@ export function withTax(
 }
 
 /**
- * Puts a new tax on all lines, and on those charges that carry all other taxes. Only a further rate of a tax isn't
- * charged until the user ticks it.
+ * Puts a new tax on all lines, and on those charges that carry all other taxes. The first tax also gets onto charges that
+ * were added before it. Only a further rate of a tax isn't charged until the user ticks it.
  */
 function withTaxOnLines({ taxes, lines, charges }: EditorValues, id: string) {
   const isFurtherRate = otherRates(taxes, id).length > 0;
   const others = taxes.filter((tax) => tax.id !== id);
-  const carriesOthers = (ids: string[]) =>
-    others.length > 0 && others.every((tax) => ids.includes(tax.id));
+  const carriesOthers = (charge: EditorCharge) =>
+    others.length > 0
+      ? others.every((tax) => charge.taxes.includes(tax.id))
+      : isTaxedAsLines(charge);
   return {
     taxes,
     lines: lines.map((line) => ({
@@ -72,7 +72,7 @@ function withTaxOnLines({ taxes, lines, charges }: EditorValues, id: string) {
       untaxed: [...without(line.untaxed, id), ...(isFurtherRate ? [id] : [])],
     })),
     charges: charges.map((charge) =>
-      !isFurtherRate && carriesOthers(charge.taxes)
+      !isFurtherRate && carriesOthers(charge)
         ? { ...charge, taxes: [...charge.taxes, id] }
         : charge,
     ),
@@ -90,11 +90,15 @@ export function withoutTax(values: EditorValues, id: string): Partial<EditorValu
 }
 
 /**
- * While the user types a name, the tax may become a further rate of another one, and stop being one again: "VAT" on the
- * way to "VAT on food".
+ * While the user types a name or rate, the tax may become a further rate of another one, and stop being one again: "VAT"
+ * on the way to "VAT on food".
  */
-export function withTaxName(values: EditorValues, id: string, name: string): Partial<EditorValues> {
-  const taxes = values.taxes.map((tax) => (tax.id === id ? { ...tax, name } : tax));
+export function withTaxText(
+  values: EditorValues,
+  id: string,
+  typed: Partial<Pick<InvoiceTax, "name" | "rate">>,
+): Partial<EditorValues> {
+  const taxes = values.taxes.map((tax) => (tax.id === id ? { ...tax, ...typed } : tax));
   const rates = otherRates(taxes, id);
   const wasFurtherRate = otherRates(values.taxes, id).length > 0;
   if (rates.length > 0 === wasFurtherRate) return { taxes };
@@ -107,7 +111,10 @@ export function withTaxName(values: EditorValues, id: string, name: string): Par
   const isCharged =
     values.lines.some(({ untaxed }) => !untaxed.includes(id)) ||
     values.charges.some((charge) => charge.taxes.includes(id));
-  return isCharged ? { taxes } : withTaxOnLines({ ...values, taxes }, id);
+  // A typed rate changes only whether it is the number in the name, as in "VAT 7".
+  return isCharged || typed.rate !== undefined
+    ? { taxes }
+    : withTaxOnLines({ ...values, taxes }, id);
 }
 
 /** Returns the ids of the other rates of this tax. */
@@ -136,16 +143,18 @@ function withCarried(
 
 const without = (ids: readonly string[], id: string) => ids.filter((other) => other !== id);
 
-/** Replaces all taxes. Charges without any tax stay without one. */
+/** Replaces all taxes. Charges that carry none of them stay without one. */
 export function withTaxesOf(
-  { lines, charges }: EditorValues,
+  { taxes: former, lines, charges }: EditorValues,
   newTaxes: readonly [name: string, rate: string][],
 ): Partial<EditorValues> {
   const taxes = newTaxes.map(([name, rate], at) => ({ id: `t${at + 1}`, name, rate }));
   const all = taxes.map(({ id }) => id);
+  const isTaxed = (charge: EditorCharge) =>
+    former.length > 0 ? charge.taxes.length > 0 : isTaxedAsLines(charge);
   return {
     taxes,
     lines: lines.map((line) => ({ ...line, untaxed: [] })),
-    charges: charges.map((charge) => ({ ...charge, taxes: charge.taxes.length > 0 ? all : [] })),
+    charges: charges.map((charge) => ({ ...charge, taxes: isTaxed(charge) ? all : [] })),
   };
 }

@@ -6,7 +6,7 @@ import { RestingInput } from "../../ui/input.tsx";
 import { Menu } from "../../ui/menu.tsx";
 import { taxRateFault } from "./payload.ts";
 import { RowRemover, TOTAL_COLUMNS } from "./rows.tsx";
-import { withoutTax, withTax, withTaxesOf, withTaxName } from "./tax-changes.ts";
+import { withoutTax, withTax, withTaxesOf, withTaxText } from "./tax-changes.ts";
 import { MAX_TAXES, PROVINCES } from "./taxes.ts";
 import { TheirVersion } from "./their-version.tsx";
 import type { EditorState } from "./use-editor.ts";
@@ -47,10 +47,7 @@ export function Taxes({ editor }: { editor: EditorState }) {
             tax={tax}
             hasTriedSaving={hasTriedSaving}
             amount={isExempt ? "—" : `${currency} ${fromMinorPreview(amountOf(tax.id), currency)}`}
-            onName={(name) => edit((now) => withTaxName(now, tax.id, name))}
-            onRate={(rate) =>
-              edit({ taxes: taxes.map((other) => (other === tax ? { ...tax, rate } : other)) })
-            }
+            onType={(typed) => edit((now) => withTaxText(now, tax.id, typed))}
             onRemove={() => edit((now) => withoutTax(now, tax.id))}
           />
         ))}
@@ -90,12 +87,11 @@ interface TaxProps {
   /** True after the first try to save. From then on, a missing rate is shown as an error. */
   hasTriedSaving: boolean;
   amount: string;
-  onName: (name: string) => void;
-  onRate: (rate: string) => void;
+  onType: (typed: Partial<Pick<InvoiceTax, "name" | "rate">>) => void;
   onRemove: () => void;
 }
 
-function Tax({ tax, hasTriedSaving, amount, onName, onRate, onRemove }: TaxProps) {
+function Tax({ tax, hasTriedSaving, amount, onType, onRemove }: TaxProps) {
   const name = tax.name.trim();
   const isMissing = hasTriedSaving && !tax.rate.trim();
   const fault = isMissing ? "It needs a rate, like 5 or 9.975" : taxRateFault(tax.rate);
@@ -106,7 +102,7 @@ function Tax({ tax, hasTriedSaving, amount, onName, onRate, onRemove }: TaxProps
         placeholder="Name, e.g. GST"
         autoFocus={!tax.name && !tax.rate}
         value={tax.name}
-        onChange={({ target }) => onName(target.value)}
+        onChange={({ target }) => onType({ name: target.value })}
         className="h-7!"
       />
       <span className="flex items-center pl-8">
@@ -116,7 +112,7 @@ function Tax({ tax, hasTriedSaving, amount, onName, onRate, onRemove }: TaxProps
           inputMode="decimal"
           placeholder="0"
           value={tax.rate}
-          onChange={({ target }) => onRate(target.value)}
+          onChange={({ target }) => onType({ rate: target.value })}
           className="field-sizing-content h-7! w-auto! min-w-7 max-w-20"
         />
         %

@@ -61,7 +61,7 @@ export const presetTax = (
   id: string,
 ): InvoiceTax => ({
   id,
-  name: name.replace(/\s*\d+(\.\d+)?\s*%\s*$/, "").trim() || name,
+  name: name.replace(/\s*\d+([.,]\d+)?\s*%\s*$/, "").trim() || name,
   rate: normalizeTaxRate(rate),
 });
 

@@ -93,9 +93,11 @@ export function useEditor(kind: DocumentKind, name: string, setup: Setup) {
       kind,
       totalMinor: totals.totalMinor,
       // Who has chosen a saved item, and then typed 0, gives it away on purpose.
-      unpriced: values.lines.flatMap(({ name, item }, at) =>
-        !item && toMinorPreview(prices[at] ?? "", currency) === 0 ? [name] : [],
-      ),
+      unpriced: values.lines.flatMap(({ name, item }, at) => {
+        const price = prices[at] ?? "";
+        const isGift = item && price.trim();
+        return !isGift && toMinorPreview(price, currency) === 0 ? [name] : [];
+      }),
       items,
       cancelLabel: "Keep editing",
     });
