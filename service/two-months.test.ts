@@ -69,6 +69,7 @@ mailTest("after two months, everybody has got each message once", async () => {
     [1, 2, 3].map(async (n) => {
       const fields = {
         first_name: `P${n}`,
+        last_name: "Moss",
         email: `p${n}@home.test`,
         phone: `+1416555010${n}`,
       };
