@@ -30,6 +30,6 @@ export function handleDispute(tx: Tx, intent: string, dispute: Dispute): void {
   const lastDay = answerBy && dateKeyInZone(answerBy * 1_000, accountZone(tx));
   createOwnerTask(tx, document, {
     title: `Answer the dispute of ${disputedAmount} with ${customer.name} in Stripe`,
-    notes: `The bank of ${customer.name} wants back what was paid by card on ${row.invoice_id ? "invoice" : "quote"} ${number}. Answer it in Stripe${lastDay ? ` by ${spelledDate(lastDay)}` : ""}. If the money goes back, take it off with “Refund” beside the payment.`,
+    notes: `The bank of ${customer.name} wants back what was paid by card on ${row.invoice_id ? "invoice" : "quote"} ${number}. Answer it in Stripe${lastDay ? ` by ${spelledDate(tx, lastDay)}` : ""}. If the money goes back, take it off with “Refund” beside the payment.`,
   });
 }

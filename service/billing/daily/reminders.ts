@@ -106,7 +106,7 @@ async function sendReminder(
     const { write } = await prepareEmail(service, account, {
       emailedDocument: { document: "invoice", id, kind: "reminder" },
       about: { table: "invoices", id, as: reminderKey(invoice.balance.minor) },
-      ...reminderText(invoice, today),
+      ...reminderText(account, invoice, today),
     });
     account.write((tx) => {
       // Sends nothing if an earlier reminder was sent today, or is being sent.

@@ -112,6 +112,10 @@ test("the dialog proposes people of a company, notices missing bank details, and
     subject: "Reminder: invoice INV-0001, USD 100.00",
     message: expect.stringContaining("was due on Mar 15, 2027"),
   });
+  await call("PATCH", "/me", { country: "GB" });
+  expect(await defaults()).toMatchObject({
+    message: expect.stringContaining("was due on 15 Mar 2027"),
+  });
 });
 
 test("quotes and credit notes are emailed, too, without a link if customers can't reach the service", async () => {

@@ -7,8 +7,11 @@ import {
 } from "../../../domain/invoice-email.ts";
 import { moneyValue } from "../../../domain/money.ts";
 import { withCurrency } from "../../../domain/papers.ts";
+import { englishOf } from "../../../domain/typed.ts";
+import { accountCountry } from "../../core/settings/country.ts";
 import { accountDay } from "../../core/settings/zone.ts";
 import type { Account, Tx } from "../../core/store/account.ts";
+import type { Db } from "../../core/store/sqlite.ts";
 import { creditNoteById } from "../credit-notes.ts";
 import { loadInvoice, receivedFor } from "../invoices.ts";
 import type { DocumentKind } from "../papers.ts";
@@ -63,7 +66,7 @@ export function emailTextFor(
   const invoice = kind === "invoice" ? loadInvoice(db, id) : null;
   // A customer who is late already has the invoice.
   if (invoice?.sent_at && invoice.balance.minor > 0 && invoice.due_date < today) {
-    return reminderText(invoice, today);
+    return reminderText(db, invoice, today);
   }
   const { subject, message, ...values } = templateFor(db, kind, id, invoice, isReviewed);
   return {
@@ -73,10 +76,10 @@ export function emailTextFor(
   };
 }
 
-export function reminderText(invoice: Invoice, today: string): EmailText {
+export function reminderText(db: Db, invoice: Invoice, today: string): EmailText {
   const { number, customer_name, business, due_date } = invoice;
   const owed = withCurrency(invoice, invoice.balance);
-  const when = `${due_date < today ? "was" : "is"} due on ${spelledDate(due_date)}`;
+  const when = `${due_date < today ? "was" : "is"} due on ${spelledDate(db, due_date)}`;
   return {
     subject: `Reminder: invoice ${number}, ${owed}`,
     message: [
@@ -122,7 +125,7 @@ function templateFor(
       subject: email_subject ?? DEFAULT_INVOICE_EMAIL_SUBJECT,
       message: email_message ?? DEFAULT_INVOICE_EMAIL_MESSAGE,
       amount: withCurrency(invoice, invoice.balance),
-      due: spelledDate(invoice.due_date),
+      due: spelledDate(db, invoice.due_date),
     };
   }
   if (kind === "quote") {
@@ -132,7 +135,7 @@ function templateFor(
       subject: QUOTE_SUBJECT,
       message: QUOTE_MESSAGE,
       amount: withCurrency(quote, quote.total),
-      due: spelledDate(quote.valid_until),
+      due: spelledDate(db, quote.valid_until),
     };
   }
   const note = creditNoteById(db, id);
@@ -146,6 +149,8 @@ function templateFor(
   };
 }
 
-/** "May 2, 2026" */
-export const spelledDate = (date: string): string =>
-  Temporal.PlainDate.from(date).toLocaleString("en", { dateStyle: "medium" });
+/** "May 2, 2026", or "2 May 2026" in the UK */
+export const spelledDate = (db: Db, date: string): string =>
+  Temporal.PlainDate.from(date).toLocaleString(englishOf(accountCountry(db)), {
+    dateStyle: "medium",
+  });
