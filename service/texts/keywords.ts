@@ -1,6 +1,6 @@
 /** Finds out whether somebody asks by text for no more texts, or for texts again. */
 import { randomUUID } from "node:crypto";
-import { foldText } from "../../domain/text.ts";
+import { foldWords } from "../../domain/text.ts";
 import type { Connection } from "../core/store/sqlite.ts";
 
 /**
@@ -12,28 +12,35 @@ const STARTS = ["start", "unstop"];
 const STOPS = /^((stop|stopall|unsubscribe|opt ?out)( |$))+$/;
 /** Other ways to say STOP. "Remove it" isn't one, because it may answer a question. */
 const OFF_THE_LIST =
-  /\b(remove (me|my number)|take (me|my number)(?= off (the|this|your) list)|quit(?= (texting|messaging|sending|contacting)))\b/g;
+  /\b((remove|delete|lose) (me|my number|this number)|take (me|my number|this number)(?= off (the|this|your) list)|quit(?= (texting|messaging|sending|contacting))|leave me alone)\b/g;
+
+const TEXTS = "((text|sms|marketing|promotional) )?(texts?|txts?|messages?|sms)";
+const WRITE_ME = "(text|txt|message|contact|sms) (me|us|this number|my (number|phone))";
+const GET = "(send (me |us )?|want (to (get|receive) )?)(any )?(more )?(of )?(the |these |your )?";
+const NOT = "(do not|don t|dont|never)( ever)?";
+const ANYMORE = "(anymore|any more|any longer|no more|again|ever)";
 /**
  * "Don't text me anymore" and the like, if nothing follows but such a sentence or thanks. "Don't text me now", "Don't text
  * me, call me" and "No more texts today" only mean this moment or this way, and these people still want their reminders.
  */
-const NO_MORE =
-  /\b((i )?(do not|don t|dont|never) ((text|message|contact|sms) (me|us|this number)|(send (me |us )?|want (to get |to receive )?)(any )?(more )?(texts?|messages?))|no more (texts?|messages?))( (from you|anymore|any more|again|ever))*(?=( (please|pls|plz|thanks|thank you|ok))*($| (stop|unsubscribe|i|do not|don t|dont|never|no more|remove|take)\b))/g;
-/** Words that don't change the meaning of a STOP. */
+const NO_MORE = new RegExp(
+  `\\b((i )?${NOT} (${WRITE_ME}|${GET}${TEXTS})|${NOT} text(?= ${ANYMORE})|no more ${TEXTS})( (from you|to (me|this number)|${ANYMORE}))*` +
+    `(?=( (please|pls|plz|thanks|thank you|ok))*($| (stop|unsubscribe|im?|${NOT}|no more|remove|take|wrong|not)\\b))`,
+  "g",
+);
+/** Words that don't change the meaning of a STOP. "Can you stop?" alone may be about a visit. */
 const POLITE =
-  /\b(please|pls|plz|thanks|thank you|now|ok|all|it|me|us|(my|this) number|this|quit|((from|off) )?(the|this|your) list|(texting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?))\b/g;
+  /\b(hi|hello|hey|please|pls|plz|thanks|thank you|now|ok|all|it|me|us|(my|this) number|this|quit|((from|off) )?(the|this|your) list|(texting|txting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?)|wrong number|(i ?m )?not interested|i said|(can|could|would|will) you( please)?(?= (stop|quit) (texting|messaging|sending|contacting))|i ?(want|d like|would like) to(?= (unsubscribe|opt ?out)))\b/g;
 
 const MAX_STOP_LENGTH = 100;
 
-const wordsOf = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, " ").trim();
-
 /** Returns what a text asks for if it says nothing else. */
 export function keywordIn(body: string): "stop" | "start" | undefined {
-  const said = wordsOf(foldText(body));
+  const said = foldWords(body);
   if (STARTS.includes(said)) return "start";
   if (said.length >= MAX_STOP_LENGTH) return undefined;
   const wish = said.replace(NO_MORE, "unsubscribe").replace(OFF_THE_LIST, "unsubscribe");
-  const isStop = ALONE.includes(said) || STOPS.test(wordsOf(wish.replace(POLITE, "")));
+  const isStop = ALONE.includes(said) || STOPS.test(foldWords(wish.replace(POLITE, "")));
   return isStop ? "stop" : undefined;
 }
 
@@ -49,7 +56,7 @@ export function listPastRefusals(db: Connection): void {
      HAVING body LIKE '%text%' OR body LIKE '%messag%' OR body LIKE '%contact%'`,
   );
   for (const { user_id, phone, body, at } of last) {
-    const isNew = /no more|don.?t|do not|never|this number/i.test(body);
+    const isNew = /no more|don.?t|do not|never|this number|you stop|wrong|^h/i.test(body);
     if (!isNew || keywordIn(body) !== "stop") continue;
     db.run(
       `INSERT INTO comm_optout_contacts (id, user_id, phone_number, source, created_at, updated_at)
