@@ -30,6 +30,8 @@ test.each([
   ["Look: https://a.test/x…", "https://a.test/x"],
   ["(https://a.test/Oak_(tree))", "https://a.test/Oak_(tree)"],
   ["https://a.test/?n={{ first_name | you }}.", "https://a.test/?n={{ first_name | you }}"],
+  ["At Www.a-b.test/x, or by phone", "Www.a-b.test/x"],
+  ["www. and www.x, or ada@www.a.test", undefined],
 ])("the address in %s is %s", (text, address) => {
   expect(text.split(WEB_ADDRESS)[1]).toBe(address);
 });
@@ -41,6 +43,7 @@ test.each([
     "Book: https://a.test/?x=1&amp;y=2&amp;.",
     `Book: ${linked("https://a.test/?x=1&amp;y=2&amp;")}.`,
   ],
+  ["(www.a.test/?b&amp;c)", '(<a href="http://www.a.test/?b&amp;c">www.a.test/?b&amp;c</a>)'],
   ["&quot;https://a.test&quot;&nbsp;ok", `&quot;${linked("https://a.test")}&quot;&nbsp;ok`],
   ["<b>https://a.test</b><br>", `<b>${linked("https://a.test")}</b><br>`],
   ...[
@@ -57,6 +60,9 @@ test.each([
   "https://a(",
   "https://{{a}}.",
   "https://{{ a",
+  "www.",
+  ",www.a",
+  " www.a.",
   "<a ",
   "</a ",
   "<!--",

@@ -40,13 +40,21 @@ const PLACEHOLDER = String.raw`\{\{[^{}<>"]*\}\}`;
 const partOfAddress = (excluded = "") =>
   String.raw`(?:${PLACEHOLDER}|\([^${OUTSIDE}]*\)|(?!${PLACEHOLDER})[^${OUTSIDE}${excluded}])`;
 
+/** In "www.shop.example" there is a second dot. */
+const START = String.raw`(?:https?:\/\/|(?<![\w@.\/-])www\.(?=[^${OUTSIDE}.]+\.[^${OUTSIDE}.]))`;
+
 /**
  * Finds web addresses in a text, for `split`. Leaves out the punctuation at the end of a sentence, and brackets or
- * quotes around the address, but keeps brackets within it.
+ * quotes around the address, but keeps brackets within it. Use `addScheme` for links, because people also type "www.…".
  */
 export const WEB_ADDRESS = new RegExp(
-  String.raw`(https?:\/\/${partOfAddress()}*${partOfAddress(String.raw`'.,;:!?…\]`)})`,
+  `(${START}${partOfAddress()}*${partOfAddress(String.raw`'.,;:!?…\]`)})`,
+  "i",
 );
+
+/** Turns "www.shop.example" into an address for links. Almost all websites lead on from "http:" to "https:". */
+export const addScheme = (address: string): string =>
+  /^www\./i.test(address) ? `http://${address}` : address;
 
 const UNLINKED_ELEMENTS = ["a", "style", "script", "title", "textarea"].map(
   (tag) => String.raw`<${tag}\b[^]*?(?:<\/${tag}\s*>|$)`,
@@ -71,7 +79,7 @@ const linksIn = (text: string): string =>
   text
     .replaceAll("&amp;", AMPERSAND)
     .split(WEB_ADDRESS)
-    .map((words, at) => (at % 2 === 0 ? words : `<a href="${words}">${words}</a>`))
+    .map((words, at) => (at % 2 === 0 ? words : `<a href="${addScheme(words)}">${words}</a>`))
     .join("")
     .replaceAll(AMPERSAND, "&amp;");
 

@@ -16,7 +16,7 @@ const PIXEL = Buffer.from("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBR
  * Leaves out links whose text is their own address. If they led elsewhere, email programs would warn the recipient of a
  * fraud.
  */
-const LINK = /(<a\b[^<>]*?\shref\s*=\s*)"(https?:\/\/[^"<>\s]+)"(?![^<>]*>\2<)/gi;
+const LINK = /(<a\b[^<>]*?\shref\s*=\s*)"(https?:\/\/([^"<>\s]+))"(?![^<>]*>(?:https?:\/\/)?\3<)/gi;
 
 export const canTrack = (service: Service) => publicAddress(service) !== null;
 

@@ -1,7 +1,7 @@
 import { ImageOff } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
 import type { EmailMessage } from "../../../bridge/contract/email.ts";
-import { WEB_ADDRESS } from "../../../domain/email-text.ts";
+import { addScheme, WEB_ADDRESS } from "../../../domain/email-text.ts";
 import { apiClient } from "../../api/client.ts";
 import { SecondaryButton } from "../../ui/button.tsx";
 import { ExternalLink } from "../../ui/external-link.tsx";
@@ -98,7 +98,11 @@ function withLinks(text: string): ReactNode {
     i % 2 === 0 ? (
       part
     ) : (
-      <ExternalLink key={i} href={part} className="font-normal! text-[#0000ee] underline">
+      <ExternalLink
+        key={i}
+        href={addScheme(part)}
+        className="font-normal! text-[#0000ee] underline"
+      >
         {part}
       </ExternalLink>
     ),

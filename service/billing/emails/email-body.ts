@@ -2,6 +2,7 @@
 import { html } from "hono/html";
 import { type Paper, quantityLabel } from "../../../domain/paper.ts";
 import { asSentence } from "../../../domain/text.ts";
+import { textWithLinks } from "../../core/mail/mail.ts";
 
 interface EmailContent {
   message: string;
@@ -45,7 +46,7 @@ export async function emailBody({ message, paper, link }: EmailContent) {
   const right = "text-align:right;white-space:nowrap;padding-left:24px;";
   const page =
     await html`<div style="max-width:560px;font:15px/1.5 system-ui,sans-serif;color:${INK}">
-    ${message.split(/\n{2,}/).map((part) => html`<p style="white-space:pre-line">${part}</p>`)}
+    ${message.split(/\n{2,}/).map((part) => html`<p style="white-space:pre-line">${textWithLinks(part)}</p>`)}
     ${link && html`<p style="margin:24px 0"><a href="${link.url}" style="${BUTTON}">${link.label}</a></p>`}
     <table role="presentation" cellspacing="0" cellpadding="0" style="width:100%;border-collapse:collapse;font-size:14px;color:${INK}">
       <tr><td colspan="2" style="${cell(`${LINE};font-weight:600;font-size:16px`)}">${title}</td></tr>
@@ -64,7 +65,7 @@ export async function emailBody({ message, paper, link }: EmailContent) {
         <td style="padding:4px 0">${label}</td><td style="padding:4px 0;${right}">${amount}</td></tr>`,
       )}
     </table>
-    ${notes.map((note) => html`<p style="white-space:pre-line;font-size:14px">${note}</p>`)}
+    ${notes.map((note) => html`<p style="white-space:pre-line;font-size:14px">${textWithLinks(note)}</p>`)}
     <p style="margin-top:24px;color:${SECOND_COLOR};font-size:13px">${footer}</p>
   </div>`;
   return { text, html: page.toString() };

@@ -1,6 +1,7 @@
 /** Renders a form, on its own page or within another site. */
 import { html } from "hono/html";
 import type { LeadFormField } from "../../../domain/api/campaigns/forms.ts";
+import { addScheme } from "../../../domain/email-text.ts";
 import { type FormTextLine, formLook, parseFormText } from "../../../domain/lead-forms.ts";
 import { inlineStyles, pageFile, showGuestPage } from "../../core/guests/frame.ts";
 import type { Shop } from "../../core/guests/shop.ts";
@@ -196,7 +197,7 @@ function formatted(text: string) {
 const inline = ({ parts }: FormTextLine) =>
   parts.map(({ text, isBold, isLink }) => {
     const shown = isLink
-      ? html`<a href="${text}" target="_blank" rel="noopener noreferrer">${text}</a>`
+      ? html`<a href="${addScheme(text)}" target="_blank" rel="noopener noreferrer">${text}</a>`
       : text;
     return isBold ? html`<b>${shown}</b>` : shown;
   });

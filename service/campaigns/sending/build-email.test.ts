@@ -11,7 +11,7 @@ test("links with filled-in fields are the same in the HTML and the plain text", 
   await shop.call("PATCH", "/resend/sender", { from_email: "hi@shop.example", from_name: "" });
   shop.account.write((tx) => createContact(tx, { first_name: "Mary Ann", email: "m@x.example" }));
   const html = `<p><a href="https://shop.example/?for={{first_name}}&x=1">Your page</a> or
-    https://shop.example/book?for={{first_name}}.</p>`;
+    https://shop.example/book?for={{first_name}}. See www.shop.example/{{first_name}}</p>`;
   await shop.sending({ content: email("Hi", html) });
   await shop.pass(3);
   const [mail] = shop.resend.mails;
@@ -19,7 +19,7 @@ test("links with filled-in fields are the same in the HTML and the plain text", 
   expect(mail?.html).toContain('href="https://shop.example/?for=Mary%20Ann&amp;x=1"');
   expect(mail?.html).toContain('<a href="https://shop.example/book?for=Mary%20Ann">https:');
   expect(mail?.text).toContain(
-    "Your page (https://shop.example/?for=Mary%20Ann&x=1) or https://shop.example/book?for=Mary%20Ann.",
+    "Your page (https://shop.example/?for=Mary%20Ann&x=1) or https://shop.example/book?for=Mary%20Ann. See http://www.shop.example/Mary%20Ann",
   );
 });
 

@@ -84,9 +84,11 @@ const plainTextOf = (html: string): string =>
       .replace(
         /<a\b[^<>]*?\shref="([^"]*)"[^<>]*>((?:(?!<\/a>)[\s\S])*)<\/a>/g,
         (_, address: string, words: string) => {
-          if (address.replace(/^(tel:|mailto:|https?:\/\/)/, "") === words) return words;
+          const isAddress = /^(https?:\/\/|www\.)\S+$/i.test(words);
+          if (!isAddress && address.replace(/^(tel:|mailto:|https?:\/\/)/, "") === words)
+            return words;
           const link = address.includes("{{") ? ADDRESS_MARK + address + ADDRESS_MARK : address;
-          return /^https?:\/\//.test(words) ? link : `${words} (${link})`;
+          return isAddress ? link : `${words} (${link})`;
         },
       )
       .replace(/(&#847;|&zwnj;|&nbsp;)+/g, " "),

@@ -33,11 +33,12 @@ test("emails go to the configured mail server, and their text is escaped", async
   await sendSystemEmail(service, {
     to: "maya@shop.test",
     subject: "Hello",
-    text: ["A <b>bold</b> name"],
+    text: ["A <b>bold</b> name", "At www.shop.test"],
   });
   expect(lines).toContain("MAIL FROM:<crm@shop.test>");
   expect(lines).toContain("RCPT TO:<maya@shop.test>");
   expect(lines.join("\n")).toContain("&lt;b&gt;bold");
+  expect(lines.join("\n")).toContain('<a href=3D"http://www.shop.test">www.shop.test</a>');
 });
 
 test("without a configured sender, emails come from the address that signs in at the mail server", () => {

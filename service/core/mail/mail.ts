@@ -5,9 +5,10 @@
 import { createHash, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { html } from "hono/html";
+import { html, raw } from "hono/html";
 import type { SendMailOptions } from "nodemailer";
 import type { MailReply } from "../../../domain/api/identity.ts";
+import { escapeHtml, linkAddresses } from "../../../domain/email-text.ts";
 import type { Service } from "../service.ts";
 import { loadMailer, type MailServer, sendBySmtp } from "./smtp.ts";
 
@@ -128,6 +129,9 @@ const isTo = (mail: string, address: string): boolean =>
 /** "Move or cancel it:", but no colon after a question. */
 export const beforeLink = (label: string): string => (label.endsWith("?") ? label : `${label}:`);
 
+/** For HTML: escapes a text, and makes links of the web addresses in it. */
+export const textWithLinks = (text: string) => raw(linkAddresses(escapeHtml(text)));
+
 /** Returns the email as plain text and as HTML. */
 export async function bodyOf({
   text,
@@ -135,7 +139,7 @@ export async function bodyOf({
 }: Pick<SystemEmail, "text" | "link">): Promise<{ text: string; html: string }> {
   const page =
     await html`<div style="max-width:560px;font:15px/1.5 system-ui,sans-serif;color:#231e1a">
-    ${text.map((line) => html`<p>${line}</p>`)}
+    ${text.map((line) => html`<p>${textWithLinks(line)}</p>`)}
     ${link && html`<p><a href="${link.url}" style="${BUTTON}">${link.label}</a></p>`}
   </div>`;
   return {
