@@ -54,6 +54,11 @@ test("a stored day is written in words, except in links, and nobody is greeted b
   expect(fill({})).toBe("Hi, your photos of Saturday, March 20, 2027 (2027-03-99)");
   expect(fill({ country: "IE" })).toContain("Saturday 20 March 2027");
   expect(fill({ isData: true })).toBe("Hi grace.cote, your photos of 2027-03-20 (2027-03-99)");
+  const typed =
+    "Dear {{full_name}}, see https://x.example/?for={{ first_name | you }}&day={{cf.wedding}}";
+  expect(fillTemplateVariables(typed, contact)).toBe(
+    "Dear, see https://x.example/?for=grace.cote&day=2027-03-20",
+  );
 });
 
 test("braces in a name aren't filled in, and a name of spaces isn't missing", () => {

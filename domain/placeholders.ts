@@ -36,7 +36,7 @@ export interface TemplateOptions {
   /** Is shared by all texts of one message. */
   limit?: ReturnType<typeof newFillLimit>;
   /** Replaces the contact's fields, and reads any path. Workflows use it, because they can also read their trigger. */
-  read?: (path: string) => string;
+  read?: (path: string, isData: boolean) => string;
 }
 
 export interface TemplateVariable {
@@ -78,8 +78,8 @@ const VARIABLES: Record<string, (contact: TemplateContact, options: TemplateOpti
   first_name: (contact, { isData }) =>
     isData || hasOwnFirstName(contact) ? contact.first_name : "",
   last_name: (contact) => contact.last_name,
-  full_name: ({ first_name, last_name }) =>
-    [first_name, last_name].filter(Boolean).join(" ").trim(),
+  full_name: (contact, options) =>
+    [VARIABLES.first_name?.(contact, options), contact.last_name].filter(Boolean).join(" ").trim(),
   company: ({ company }) => company,
   company_name: ({ company }) => company,
   email: ({ email }) => email,
@@ -108,12 +108,13 @@ export function fillTemplateVariables(
   contact: TemplateContact,
   options: TemplateOptions = {},
 ): string {
-  const { encode = (value) => value, read, limit = newFillLimit(), isData } = options;
+  const { encode = (value) => value, read, limit = newFillLimit() } = options;
   const filled = text.replace(
     read ? FILLED_PATH : FILLED,
-    (_, name: string, fallback?: string, stop = "") => {
+    (_, name: string, fallback: string | undefined, stop = "", at: number) => {
       if (limit.left <= 0) return stop;
-      const found = read?.(name.trim()) ?? fieldOf(name, contact, options);
+      const isData = options.isData || isInAddress(text, at);
+      const found = read?.(name.trim(), isData) ?? fieldOf(name, contact, { ...options, isData });
       limit.left -= found.length;
       const value = applyTemplateFallback(fallback, found);
       if (value === "" && !isData) return GAP + stop;
@@ -121,6 +122,14 @@ export function fillTemplateVariables(
     },
   );
   return filled.includes(GAP) ? closeGaps(filled) : filled;
+}
+
+const MAX_ADDRESS_LENGTH = 500;
+
+/** Returns whether the placeholder at this position belongs to a typed web address. */
+function isInAddress(text: string, at: number): boolean {
+  const before = text.slice(Math.max(0, at - MAX_ADDRESS_LENGTH), at).replace(PLACEHOLDER, "");
+  return /https?:\/\/|www\./i.test(before.split(/[\s<>"]/).at(-1) ?? "");
 }
 
 /** An invisible character that separates the two braces. */

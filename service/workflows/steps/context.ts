@@ -54,8 +54,9 @@ const DATE_OR_TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;
 export function inWords(db: Db, values: RunValues, guestZone?: string): TemplateOptions {
   const { read = () => "" } = templateOptionsOf(values);
   return {
-    read(path) {
-      const text = read(path);
+    read(path, isData) {
+      const text = read(path, isData);
+      if (isData) return text;
       // Only deals have both fields.
       const cents =
         path.endsWith("amount") && valueAt(values, path.replace(/amount$/, "value_cents"));

@@ -83,7 +83,7 @@ const messageStep =
 /** Contacts without a name are called by the first part of their address. Messages don't greet them by it. */
 function withoutAddressAsName(values: RunValues): RunValues {
   if (hasOwnFirstName(values.contact)) return values;
-  const contact = { ...values.contact, first_name: "" };
+  const contact = { ...values.contact, first_name: "", full_name: "" };
   return { ...values, contact, entity: values.entity === values.contact ? contact : values.entity };
 }
 

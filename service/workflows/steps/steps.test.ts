@@ -142,11 +142,12 @@ test("steps that need a contact are skipped if the run has none", async () => {
   expect(run?.step_results.map(({ status }) => status)).toEqual(["skipped", "skipped", "skipped"]);
 });
 
-test("texts for people have dates and times in words, texts for programs have them as stored", async () => {
+test("texts for people have dates and times in words, links and texts for programs have them as stored", async () => {
   const { client, post, workflows } = await shop();
   await client.call("PATCH", "/me", { timezone: "America/Toronto" });
   const { posts, url } = await receiver();
-  const body = "{{entity.due_at}}, {{entity.end_at}}; {{trigger.payload.title}}";
+  const body =
+    "{{entity.due_at}}, {{entity.end_at}}; {{trigger.payload.title}} https://x.test/{{entity.end_at}}";
   await workflows.on(
     "task.created",
     step("create_note", { body }),
@@ -163,9 +164,11 @@ test("texts for people have dates and times in words, texts for programs have th
   await post("/tasks", { title: "2027-03-09", kind: "event", contact_id, ...times });
   await workflows.settle();
   expect(client.account.get("SELECT body FROM notes")).toEqual({
-    body: "Monday, March 8, 2027, Monday, March 8, 2027 at 3:30 PM; Tuesday, March 9, 2027",
+    body: `Monday, March 8, 2027, Monday, March 8, 2027 at 3:30 PM; Tuesday, March 9, 2027 https://x.test/${times.end_at}`,
   });
-  expect(posts[0]?.body).toBe(`${times.due_at}, ${times.end_at}; 2027-03-09`);
+  expect(posts[0]?.body).toBe(
+    `${times.due_at}, ${times.end_at}; 2027-03-09 https://x.test/${times.end_at}`,
+  );
   const value = client.account.get("SELECT value FROM custom_field_values");
   expect(value).toEqual({ value: "2027-03-08" });
 });
