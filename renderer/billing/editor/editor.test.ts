@@ -6,7 +6,7 @@ import { setHomeCountry } from "../../ui/country.ts";
 import { findForgottenPrices } from "../issue.ts";
 import { invoicePayload, problemIn } from "./payload.ts";
 import { type Pricing, shownPrice, totalsOf } from "./pricing.ts";
-import { unclearRates, withItem, withRate } from "./saved-item.ts";
+import { unclearRates, withItem, withUnclearRate } from "./saved-item.ts";
 import { changedDefaults } from "./setup.ts";
 import {
   nextCharge,
@@ -105,7 +105,7 @@ test("an item with the sum of two saved taxes gets both, if the user says so", (
   const start = newValues({ taxes: [GST], lines: [newLine({ key: "a" }), newLine({ name: "B" })] });
   const picked = { ...start, ...withItem(start, "a", item, setup) };
   expect(unclearRates(picked, setup)).toEqual(["14.975", null]);
-  const { taxes, lines } = { ...picked, ...withRate(picked, "a", "14.975", setup) };
+  const { taxes, lines } = { ...picked, ...withUnclearRate(picked, "14.975", setup) };
   expect(taxes).toEqual([GST, QST]);
   expect(lines.map((line) => taxesOn(line, taxes))).toEqual([["t1", "t2"], ["t1"]]);
 });
@@ -113,13 +113,21 @@ test("an item with the sum of two saved taxes gets both, if the user says so", (
 test("the user decides whether an item's rate is charged if the document has others", () => {
   const item = itemWith("23");
   const setup = { items: [item], presets: [], usualTaxes: [VAT] };
-  const line = newLine({ key: "a", item: item.id });
-  const values = newValues({ taxes: [VAT], lines: [line] });
-  expect(unclearRates(values, setup)).toEqual(["23"]);
-  expect(unclearRates({ ...values, taxes: [GST] }, setup)).toEqual([null]);
-  const { taxes, lines } = { ...values, ...withRate(values, "a", "23", setup) };
-  expect(taxes).toEqual([VAT, HIGHER_VAT]);
-  expect(lines.map((changed) => taxesOn(changed, taxes))).toEqual([["t2"]]);
+  const lines = [
+    newLine({ item: item.id }),
+    newLine({ name: "Frame" }),
+    newLine({ item: item.id }),
+  ];
+  const values = newValues({ taxes: [VAT], lines });
+  expect(unclearRates(values, setup)).toEqual(["23", null, "23"]);
+  expect(unclearRates({ ...values, taxes: [GST] }, setup)).toEqual([null, null, null]);
+  const charged = { ...values, ...withUnclearRate(values, "23", setup) };
+  expect(charged.taxes).toEqual([VAT, HIGHER_VAT]);
+  expect(charged.lines.map((line) => taxesOn(line, charged.taxes))).toEqual([
+    ["t2"],
+    ["t1"],
+    ["t2"],
+  ]);
 });
 
 test("a line carries one rate of each tax, and taxes with different names together", () => {

@@ -29,7 +29,7 @@ interface EditorRowProps {
   unclearRate: string | null;
   onChange: (key: string, changes: Partial<EditorLine>) => void;
   onItem: (key: string, item: SavedItem) => void;
-  onRate: (key: string, rate: string) => void;
+  onRate: (rate: string) => void;
   /** Undefined for the only line, which can't be removed. */
   onRemove?: (key: string) => void;
 }
@@ -133,7 +133,7 @@ export const EditorRow = memo(function EditorRow(props: EditorRowProps) {
           This item is saved with {unclearRate}% tax.{" "}
           <button
             type="button"
-            onClick={() => onRate(line.key, unclearRate)}
+            onClick={() => onRate(unclearRate)}
             className="font-medium underline"
           >
             Charge {unclearRate}%

@@ -7,7 +7,7 @@ import { matchesSearch } from "../../ui/search.ts";
 import { EditorRow, type ItemOption } from "./line.tsx";
 import { type Pricing, priceOf } from "./pricing.ts";
 import { LINE_COLUMNS } from "./rows.tsx";
-import { unclearRates, withItem, withRate } from "./saved-item.ts";
+import { unclearRates, withItem, withUnclearRate } from "./saved-item.ts";
 import { nextLine } from "./tax-changes.ts";
 import { TheirVersion } from "./their-version.tsx";
 import { UnbilledTimeDialog } from "./unbilled-time.tsx";
@@ -53,7 +53,7 @@ export function Lines({ editor }: { editor: EditorState }) {
     [edit, setup],
   );
   const charge = useCallback(
-    (key: string, rate: string) => edit((now) => withRate(now, key, rate, setup)),
+    (rate: string) => edit((now) => withUnclearRate(now, rate, setup)),
     [edit, setup],
   );
   function add() {

@@ -32,15 +32,26 @@ export function withItem(
     };
   });
   const isCharged = rate && (taxesOfRate(rate, values.taxes) || bringsTax(rate, values, saved));
-  return isCharged ? withRate({ ...values, lines }, key, rate, saved) : { lines };
+  return isCharged ? withRate({ ...values, lines }, [key], rate, saved) : { lines };
 }
 
-/** Charges this rate on a line. If the document doesn't have the rate yet, no other line gets it. */
-export function withRate(
+/** Charges a rate that was unclear on all lines whose items have it. */
+export function withUnclearRate(
   values: EditorValues,
-  key: string,
   rate: string,
-  { presets }: Pick<Saved, "presets">,
+  saved: Saved,
+): Partial<EditorValues> {
+  const unclear = unclearRates(values, saved);
+  const keys = values.lines.flatMap(({ key }, at) => (unclear[at] === rate ? [key] : []));
+  return withRate(values, keys, rate, saved);
+}
+
+/** Charges a rate on some lines. If the document doesn't have the rate yet, no other line gets it. */
+function withRate(
+  values: EditorValues,
+  keys: readonly string[],
+  rate: string,
+  { presets }: Saved,
 ): Partial<EditorValues> {
   const isNew = !taxesOfRate(rate, values.taxes);
   const id = nextTaxId(values.taxes);
@@ -56,7 +67,7 @@ export function withRate(
   return {
     taxes,
     lines: values.lines.map((line) => {
-      if (line.key === key) return { ...line, untaxed: untaxedBy(carried, taxes) };
+      if (keys.includes(line.key)) return { ...line, untaxed: untaxedBy(carried, taxes) };
       return staysUntaxed(line) ? { ...line, untaxed: [...line.untaxed, tax.id] } : line;
     }),
   };
