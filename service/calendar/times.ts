@@ -64,4 +64,4 @@ export const clockInWords = (db: Db, time: string, timeZone: string): string =>
 export const timeInWords = (db: Db, time: string, timeZone: string): string =>
   `${dayInWords(db, time, timeZone)} at ${clockInWords(db, time, timeZone)}`;
 
-const englishIn = (db: Db): string => englishOf(accountCountry(db));
+export const englishIn = (db: Db): string => englishOf(accountCountry(db));

@@ -3,10 +3,12 @@
  * between, the job starts again.
  */
 import { paperSizeAt } from "../../domain/paper.ts";
+import { englishOf } from "../../domain/typed.ts";
 import { shopOf } from "../billing/shop.ts";
 import { saveFile } from "../core/files/store.ts";
 import { type JobHandler, schedule } from "../core/jobs/jobs.ts";
 import type { Service } from "../core/service.ts";
+import { accountCountry } from "../core/settings/country.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import { type Account, type Tx, update } from "../core/store/account.ts";
 import type { Db } from "../core/store/sqlite.ts";
@@ -81,8 +83,9 @@ function certificateOf(
   signers: SignerRow[],
 ): Certificate {
   const timeZone = accountZone(account);
+  const english = englishOf(accountCountry(account));
   const time = (at: string) =>
-    new Date(at).toLocaleString("en", { dateStyle: "medium", timeStyle: "long", timeZone });
+    new Date(at).toLocaleString(english, { dateStyle: "medium", timeStyle: "long", timeZone });
   const history = historyOf(account, request.id);
   const ipOf = (signer: SignerRow) =>
     history.find(({ event, signer_id }) => event === "signed" && signer_id === signer.id)?.ip;

@@ -2,7 +2,9 @@
 import type { TimeLine } from "../../../domain/api/time.ts";
 import { formatDurationShort, formatHoursDecimal } from "../../../domain/durations.ts";
 import { fromMinorPreview } from "../../../domain/money.ts";
+import { englishOf } from "../../../domain/typed.ts";
 import { refuse } from "../../core/refusal.ts";
+import { accountCountry } from "../../core/settings/country.ts";
 import { accountZone } from "../../core/settings/zone.ts";
 import type { Tx } from "../../core/store/account.ts";
 import type { Db } from "../../core/store/sqlite.ts";
@@ -88,7 +90,10 @@ export function timeLines(db: Db, ids: string[], currency: string): TimeLine[] {
   if (rows.length < ids.length) throw refuseTime(db, ids);
   const { default_rate, rounding_minutes, rounding_mode } = timeBillingOf(db);
   const defaultRate = currency === accountCurrency(db) ? default_rate : null;
-  const day = new Intl.DateTimeFormat("en", { dateStyle: "medium", timeZone: accountZone(db) });
+  const day = new Intl.DateTimeFormat(englishOf(accountCountry(db)), {
+    dateStyle: "medium",
+    timeZone: accountZone(db),
+  });
 
   return rows.map((row) => {
     const { rate_minor, duration_sec, deal_title } = row;
