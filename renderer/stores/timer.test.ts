@@ -29,13 +29,19 @@ test("time on a void invoice counts as unbilled again", () => {
   );
 });
 
-const api = { start: vi.fn(), stop: vi.fn(), running: vi.fn(), away: vi.fn() };
+const api = { start: vi.fn(), stop: vi.fn(), running: vi.fn(), away: vi.fn(), list: vi.fn() };
 const timer = () => useTimerStore.getState();
 
 beforeEach(() => {
   useTimerStore.setState(useTimerStore.getInitialState(), true);
   for (const call of Object.values(api)) call.mockReset();
   vi.stubGlobal("window", { api: { timeEntries: api } });
+  const stored = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (name: string) => stored.get(name) ?? null,
+    setItem: (name: string, text: string) => stored.set(name, text),
+    removeItem: (name: string) => stored.delete(name),
+  });
 });
 
 test("a timer that couldn't be stopped still runs, and the user sees why", async () => {
@@ -70,19 +76,30 @@ test("a timer that ran while the user was away stops only after they have decide
   expect(await timer().stop()).toEqual({ id: "new" });
 });
 
-test("the user learns that a colleague's timer has stopped theirs", async () => {
+test("who has started a timer learns that a colleague's has stopped it, also after that one has ended", async () => {
   const warn = vi.spyOn(toast, "warning");
-  const timers = ["Boiler", "Boiler", "Roof", "Roof"].map((description) => ({
-    id: description,
-    description,
-  }));
-  for (const running of timers) {
+  const entry = (id: string, started_at: string, duration_sec: number) => ({
+    id,
+    description: id,
+    started_at: `2027-03-01T${started_at}Z`,
+    duration_sec,
+  });
+  const boiler = entry("Boiler", "09:00:00.000", 3600);
+  const entries = [entry("Roof", "10:00:00.400", 60), boiler, entry("Sink", "08:00:00.000", 3600)];
+  api.list.mockResolvedValue({ entries });
+  const seen = async (running: object | null) => {
     api.running.mockResolvedValueOnce({ running });
     await timer().refresh();
-  }
-  expect(warn.mock.calls.map(([message]) => message)).toEqual([
-    "The timer “Boiler” was stopped and saved, because “Roof” was started on another computer.",
-  ]);
+    return warn.mock.calls.map(([message]) => message);
+  };
+  // Other people's timers.
+  expect([await seen({ id: "Sink" }), await seen({ id: "Lamp" })]).toEqual([[], []]);
+  api.start.mockResolvedValue({ running: boiler, stopped: null });
+  await timer().start();
+  expect(await seen(boiler)).toEqual([]);
+  const message =
+    "Your timer “Boiler” was stopped and saved, because “Roof” was started on another computer.";
+  expect([await seen(null), await seen(null)]).toEqual([[message], [message]]);
 });
 
 test("a timer that was stopped elsewhere disappears, and a late reply doesn't bring it back", async () => {

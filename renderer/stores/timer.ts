@@ -5,10 +5,10 @@ import { create } from "zustand";
 import type { TimeEntry, TimeEntryFields } from "../../domain/api/time.ts";
 import { resetWithSession, thisSession } from "../api/this-session.ts";
 import { timeEntries } from "../api/time-entries.ts";
-import { timeEntryCustomerLabel } from "../ui/durations.ts";
 import { cleanErrorMessage } from "../ui/error-text.ts";
 import { usePoll } from "../ui/use-poll.ts";
 import { useReturn } from "../ui/use-return.ts";
+import { isOwnTimer, keepOwnTimer, warnIfStopped } from "./own-timer.ts";
 
 interface TimerState {
   running: TimeEntry | null;
@@ -70,16 +70,15 @@ export const useTimerStore = create<TimerState>()((set, get) => {
       if (!current()) return;
       // Ignore a reply from before a start or stop.
       const isFresh = read !== undefined && get().version === version && !get().busy;
-      if (isFresh && get().loaded && read?.id !== get().running?.id) {
-        if (read) warnIfReplaced(get().running, read);
-        get().touch();
-      }
+      if (isFresh && get().loaded && read?.id !== get().running?.id) get().touch();
       set({ ...(isFresh && { running: read }), loaded: true });
+      if (isFresh) await warnIfStopped(read);
     },
     async start(fields = {}) {
       if ((await mustDecideAboutAway()) || get().busy) return null;
       const start = () => timeEntries.start(fields);
       const reply = await change(start, ({ running }) => running, "Could not start the timer");
+      if (reply) keepOwnTimer(reply.running);
       if (reply?.stopped) toast("Previous timer stopped and saved.");
       return reply?.running ?? null;
     },
@@ -95,27 +94,14 @@ export const useTimerStore = create<TimerState>()((set, get) => {
       const { running } = get();
       if (!running) return;
       const answer = () => timeEntries.away(running.id, wasWork);
-      await change(answer, (now) => now, "Could not save your answer");
+      const now = await change(answer, (now) => now, "Could not save your answer");
+      // After hours that were no work, the timer runs on with a new id.
+      if (now && isOwnTimer(running)) keepOwnTimer(now);
     },
     touch: () => set(({ version }) => ({ version: version + 1 })),
   };
 });
 resetWithSession(useTimerStore);
-
-/** An account has one timer, so a colleague who starts theirs stops the one that was running. */
-function warnIfReplaced(before: TimeEntry | null, running: TimeEntry): void {
-  // After hours away that were no work, the same timer runs on with a new id.
-  if (!before || before.away) return;
-  const [stopped, started] = [before, running].map(
-    (entry) => entry.description || timeEntryCustomerLabel(entry),
-  );
-  const message = `The timer “${stopped}” was stopped and saved, because “${started}” was started on another computer.`;
-  toast.warning(message, {
-    description: "All who share these records have one timer together.",
-    duration: Number.POSITIVE_INFINITY,
-    closeButton: true,
-  });
-}
 
 /** Keeps the timer up to date if it is started or stopped elsewhere. */
 export function useTimerRefresh(): void {

@@ -37,9 +37,9 @@ export function RunningTimerBar() {
           <span className="size-2 animate-breathe rounded-full bg-accent" />
         </span>
         <span className="min-w-0">
-          <span className="block truncate">
-            <span className="font-semibold max-md:text-[11px]">{elapsed}</span>
-            {rate && <span className="text-second text-small max-md:sr-only"> · {rate}</span>}
+          <span className="flex flex-wrap items-baseline gap-x-2">
+            <span className="font-semibold max-md:text-[11px]">{elapsed}</span>{" "}
+            {rate && <span className="text-second text-small max-md:sr-only">{rate}</span>}
           </span>
           <span className="block truncate text-second text-small max-md:sr-only">{work}</span>
         </span>

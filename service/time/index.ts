@@ -18,7 +18,7 @@ import { time } from "../core/records/request-schemas.ts";
 import { changeEntry, deleteEntry, logTime } from "./entries.ts";
 import { withLinksOf } from "./links.ts";
 import { loadTimeEntries, loadTimeEntry } from "./list.ts";
-import { lastRate, usualRate } from "./rates.ts";
+import { defaultRate, lastRate } from "./rates.ts";
 import { timeMigrations, timeTables } from "./schema.ts";
 import { summarize } from "./summary.ts";
 import { refreshTimer, resolveAbsence, startTimer, stopTimer } from "./timer.ts";
@@ -107,7 +107,7 @@ export const timeTracking: Area = {
       const { contact_id = null, company_id = null, deal_id = null } = readQuery(c, linked);
       const links = withLinksOf(account, { contact_id, company_id, deal_id });
       const last = lastRate(account, links);
-      const { rate_minor, currency } = last ?? usualRate(account, links);
+      const { rate_minor, currency } = last ?? defaultRate(account);
       const rate = rate_minor === null ? null : fromMinorPreview(rate_minor, currency);
       return c.json({ rate, currency, is_last: last !== undefined } satisfies TimeRateReply);
     });

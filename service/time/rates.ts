@@ -45,7 +45,7 @@ export function lastRate(db: Db, { deal_id, contact_id, company_id }: Links): Ra
   return undefined;
 }
 
-function defaultRate(db: Db): Rate {
+export function defaultRate(db: Db): Rate {
   const homeCurrency = accountCurrency(db);
   const { default_rate } = timeBillingOf(db);
   const rate_minor = default_rate === null ? null : hourlyRate(default_rate, homeCurrency);
