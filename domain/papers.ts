@@ -59,9 +59,14 @@ export function invoicePaper(
 const invoiceTitle = ({ tax }: Invoice, country: CountryCode): string =>
   country === "AU" && tax.minor > 0 ? "Tax invoice" : "Invoice";
 
+/** The Australian business number, which tax invoices have to show. */
+const ABN = /^\d{2}( ?\d{3}){3}$/;
+
 /** A bare number would look like an account number below the bank details, or like a phone number below an address. */
-export const taxNumberLine = (number: string, name = "Tax #"): string =>
-  /^\d/.test(number) ? `${name} ${number}` : number;
+export function taxNumberLine(number: string, country: CountryCode): string {
+  if (!/^\d/.test(number)) return number;
+  return `${country === "AU" && ABN.test(number) ? "ABN" : "Tax #"} ${number}`;
+}
 
 export function quotePaper(quote: Quote, letterhead?: Letterhead): Paper {
   const { deposit, deposit_percent } = quote;

@@ -61,25 +61,21 @@ export const paperOf = (account: Account, kind: DocumentKind, id: string): Paper
 export function businessOn(account: Account, { business }: DocumentFields): Business {
   const present = businessOf(account);
   const { tax_numbers, payment_instructions } = business ?? present;
-  const isInAustralia = accountCountry(account) === "AU";
+  const country = accountCountry(account);
   return {
     ...(business ?? present),
     payment_instructions: payment_instructions ?? present.payment_instructions,
-    tax_numbers: tax_numbers.map((number) =>
-      taxNumberLine(number, isInAustralia && ABN.test(number) ? "ABN" : undefined),
-    ),
+    tax_numbers: tax_numbers.map((number) => taxNumberLine(number, country)),
   };
 }
-
-/** The Australian business number, which tax invoices have to show. */
-const ABN = /^\d{2}( ?\d{3}){3}$/;
 
 function letterheadOf(account: Account, row: DocumentFields): Letterhead {
   const business = businessOn(account, row);
   const { address, tax_id } = (row.number ? null : customerOf(account, row)) ?? row.customer;
+  const taxNumber = tax_id && taxNumberLine(tax_id, accountCountry(account));
   return {
     shop: { name: business.name, contact: contactLines(business) },
-    address: [address, tax_id && taxNumberLine(tax_id)].filter(Boolean).join("\n") || null,
+    address: [address, taxNumber].filter(Boolean).join("\n") || null,
     payment: business.payment_instructions,
     footnotes: business.tax_numbers,
     size: paperSizeAt(accountZone(account)),
