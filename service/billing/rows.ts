@@ -150,12 +150,8 @@ export const copyFields = <Document extends DocumentFields>(document: Document) 
     Object.entries(document).filter(([name]) => COPIED_FIELDS[name as keyof InvoiceDraft]),
   ) as Pick<Document, CopiedField & keyof Document>;
 
-export interface StoredQuote extends DocumentFields {
-  status: QuoteStatus;
-  valid_until: string;
-  internal_memo: string | null;
-  deposit_percent: string | null;
-  deposit_minor: number | null;
+/** What became of a quote. */
+interface QuoteOutcome {
   accepted_by_name: string | null;
   accepted_at: string | null;
   accepted_via: "manual" | "online" | null;
@@ -164,6 +160,20 @@ export interface StoredQuote extends DocumentFields {
   voided_at: string | null;
   converted_invoice_id: string | null;
 }
+
+export interface StoredQuote extends DocumentFields, QuoteOutcome {
+  status: QuoteStatus;
+  valid_until: string;
+  /** Shown, but no request sets it. */
+  internal_memo: string | null;
+  deposit_percent: string | null;
+  deposit_minor: number | null;
+}
+
+export type QuoteDraft = Omit<
+  StoredQuote,
+  keyof ServiceFields | keyof QuoteOutcome | "internal_memo"
+>;
 
 const JSON_COLUMNS = ["customer", "business", "taxes", "lines", "charges", "taxed"] as const;
 

@@ -20,7 +20,7 @@ import { changeDraft } from "../drafts.ts";
 import { documentLogFields } from "../invoices.ts";
 import { readDraft } from "../read-draft.ts";
 import type { QuoteBody } from "../request-schemas.ts";
-import { type StoredQuote, toColumns } from "../rows.ts";
+import { type QuoteDraft, type StoredQuote, toColumns } from "../rows.ts";
 import { reportAnswer } from "./answer-task.ts";
 
 export const quoteById = (db: Db, id: string): StoredQuote => documentById(db, "quotes", id);
@@ -77,21 +77,22 @@ const depositTotals = (db: Db, id: string) =>
   ) ?? { paid: 0, refunded: 0, by_hand: 0 };
 
 export const createQuote = (tx: Tx, body: QuoteBody): string =>
-  insert(tx, "quotes", toColumns(readQuote(tx, body)));
+  insert(tx, "quotes", toColumns(draftFields(tx, readQuote(tx, body))));
 
 export function updateQuote(tx: Tx, id: string, body: QuoteBody): void {
   const before = quoteById(tx, id);
   if (before.status !== "draft") {
     throw refuse("CONFLICT", "This quote is issued, so nothing in it can change any more.");
   }
-  changeDraft(tx, "quotes", before, readQuote(tx, body), body, () => toQuote(tx, before));
+  const draft = draftFields(tx, readQuote(tx, body));
+  changeDraft(tx, "quotes", before, draft, body, () => toQuote(tx, before));
 }
 
-function readQuote(tx: Tx, body: QuoteBody) {
+function readQuote(tx: Tx, body: QuoteBody): QuoteDraft {
   const { valid_until, deposit_percent, deposit_amount, currency } = body;
   const deposit_minor =
     deposit_amount && !deposit_percent ? minorOf(deposit_amount, currency, "deposit_amount") : null;
-  return draftFields(tx, { ...readDraft(tx, body), valid_until, deposit_percent, deposit_minor });
+  return { ...readDraft(tx, body), valid_until, deposit_percent, deposit_minor };
 }
 
 /** Does nothing if the quote is issued already. `cardProblem` is passed in, because its module imports this one. */
