@@ -6,8 +6,9 @@ type Values = readonly (string | null | undefined)[];
 export const matchesSearch = (values: Values, query: string): boolean => searchFor(query)(values);
 
 /**
- * Puts records first whose name is the text, as with "QT-0002", then those whose name contains it. Searches also find people by their email addresses, which often
- * contain the name of their company: somebody who types "Northwind" means the company, not its employees.
+ * Puts records first whose name is the text, such as "QT-0002", then those whose name contains it. Searches also find
+ * people by their email addresses, which often contain the name of their company: somebody who types "Northwind" means
+ * the company, not its employees.
  */
 export function namedFirst<Found>(
   found: readonly Found[],
