@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { DAY_MS } from "../../domain/durations.ts";
 import { copyOf } from "../data/testing.ts";
 import { testService } from "../testing.ts";
-import { step, workflowsOf } from "./testing.ts";
+import { step, textingShop, workflowsOf } from "./testing.ts";
 
 async function shop() {
   const on = testService();
@@ -47,6 +47,25 @@ test("after nine days with the lid closed, one task for each workflow names who 
       notes: expect.stringMatching(
         /:\n\nAda Long: Create task “Call Ada”, Send SMS\nBen Long: .*\nCleo Long: .*\nDan Long: .*$/,
       ),
+    },
+  ]);
+});
+
+test("a text that waited for the next day while the lid was closed for nine days is named, too", async () => {
+  const { on, client, workflows, sentTexts } = await textingShop();
+  await client.call("PUT", "/workflows/send-caps", { sms: 1 });
+  await workflows.on("contact.created", step("send_sms", { body: "Hi {{first_name}}" }));
+  for (const [i, first_name] of ["Ada", "Ben"].entries()) {
+    await client.call("POST", "/contacts", { first_name, phone: `+1800555011${i}` });
+    await workflows.settle();
+  }
+  on.setTime(9 * DAY_MS);
+  await workflows.settle();
+  expect(sentTexts()).toEqual(["03-01 09:00 Hi Ada"]);
+  expect(client.account.all("SELECT title, description FROM tasks")).toEqual([
+    {
+      title: "The workflow “W” has left people out",
+      description: expect.stringMatching(/:\n\nBen: Send SMS$/),
     },
   ]);
 });

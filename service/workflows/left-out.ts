@@ -1,4 +1,4 @@
-/** Ends runs that can't go on, and creates a task that names who was left out, because few owners look at run histories. */
+/** Creates tasks that name whom a workflow has left out, because few owners look at run histories. */
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { fillTemplateVariables } from "../../domain/placeholders.ts";
 import { actionOf } from "../../domain/workflows/actions.ts";
@@ -27,26 +27,33 @@ const REASONS = {
   },
 };
 
-export function leaveOut(
-  tx: Tx,
-  workflow: Workflow,
-  runs: Run[],
-  reason: keyof typeof REASONS,
-): void {
-  const { error, what, notes } = REASONS[reason];
-  const lines = isPausedByUser(tx, workflow.id)
-    ? []
-    : runs.flatMap((run) => describe(tx, run, workflow.steps) ?? []);
-  for (const run of runs) endRun(tx, run, "expired", error);
+type Reason = keyof typeof REASONS;
+
+/** Ends runs that can't go on. */
+export function leaveOut(tx: Tx, workflow: Workflow, runs: Run[], reason: Reason): void {
+  const missed = runs.map((run) => ({ run, steps: [...comingSteps(tx, run, workflow.steps)] }));
+  nameLeftOut(tx, workflow, missed, reason);
+  for (const run of runs) endRun(tx, run, "expired", REASONS[reason].error);
+}
+
+interface Missed {
+  run: Run;
+  /** What the run didn't do. */
+  steps: Pick<WorkflowStep, "type" | "config">[];
+}
+
+export function nameLeftOut(tx: Tx, workflow: Workflow, missed: Missed[], reason: Reason): void {
+  if (isPausedByUser(tx, workflow.id)) return;
+  const lines = missed.flatMap((entry) => describe(tx, entry) ?? []);
   if (lines.length === 0) return;
+  const { what, notes } = REASONS[reason];
   addToOwnerTask(tx, { title: `The workflow “${workflow.name}” ${what}`, notes }, lines);
 }
 
 /** "Ada Tessier: Create task “Call Ada”, Send SMS". Returns undefined if there was nothing left to do. */
-function describe(tx: Tx, run: Run, steps: WorkflowStep[]): string | undefined {
-  if (!recordOf(tx, run)) return undefined;
-  const actions = [...comingSteps(tx, run, steps)].filter(({ type }) => type !== "delay");
-  if (actions.length === 0) return undefined;
+function describe(tx: Tx, { run, steps }: Missed): string | undefined {
+  const actions = steps.filter(({ type }) => type !== "delay");
+  if (actions.length === 0 || !recordOf(tx, run)) return undefined;
   const values = valuesOf(tx, run);
   const labels = actions.map(({ type, config }) => {
     const { label } = actionOf(type);

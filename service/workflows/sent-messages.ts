@@ -8,7 +8,14 @@ import { type Tx, update } from "../core/store/account.ts";
 import type { About, Messages } from "../core/store/messages.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import type { MaxWait } from "../sending/replies-fetched.ts";
-import { daytimeNeed, hasMissedDay, maxWaitForReplies, TOO_LATE } from "./deadlines.ts";
+import {
+  daytimeNeed,
+  hasMissedDay,
+  isForScheduledDay,
+  maxWaitForReplies,
+  TOO_LATE,
+} from "./deadlines.ts";
+import { nameLeftOut } from "./left-out.ts";
 import { findWorkflow, isPausedByUser } from "./rows.ts";
 import { findRun, type Run } from "./runs.ts";
 import type { StepContext } from "./steps/context.ts";
@@ -94,9 +101,21 @@ export const workflowMessages: Messages = {
   isHeld: isPausedByUser,
   leftOut(tx, about, detail) {
     const { run, step } = writerOf(tx, about);
-    if (run) correctResult(tx, run, step, { status: "skipped", detail });
+    if (!run) return;
+    correctResult(tx, run, step, { status: "skipped", detail });
+    const isTooLate = about.until && about.until <= tx.now;
+    // "See you tomorrow" and "Open today" are simply over.
+    if (isTooLate && !run.is_for_day && !isForScheduledDay(run)) nameInTask(tx, run, step);
   },
 };
+
+function nameInTask(tx: Tx, run: Run, step: string): void {
+  const workflow = findWorkflow(tx, run.workflow_id);
+  const steps = run.results
+    .filter(({ id }) => id === step)
+    .map(({ type }) => ({ type, config: {} }));
+  if (workflow) nameLeftOut(tx, workflow, [{ run, steps }], "late");
+}
 
 /** Returns how long a message or call may wait for replies that can't be fetched yet, if they decide about it. */
 export function waitsForReplies(db: Db, run: Run, step: string): MaxWait | undefined {

@@ -213,7 +213,8 @@ test("a message about a day is sent on that day only, and others within a week",
   await workflows.settle();
   expect(texts()).toEqual([]);
   for (const { id } of [visit, welcome]) {
-    expect(await said(id)).toEqual([expect.stringContaining("too late")]);
+    // The task that names those who were left out has started a run, too.
+    expect(await said(id)).toContainEqual(expect.stringContaining("too late"));
   }
   const [run] = await workflows.runs(today.id);
   expect(run?.step_results.map(({ status }) => status)).toEqual(["skipped", "ok"]);
