@@ -130,10 +130,8 @@ function CustomFieldValueRow({ field, saved, onSave }: CustomFieldValueRowProps)
   };
   return (
     <div className="flex flex-wrap items-center gap-2 border-line border-t py-1.5">
-      <span
-        title={label}
-        className="wrap-anywhere line-clamp-2 w-2/5 shrink-0 text-second text-small max-lg:w-1/3"
-      >
+      {/* The input moves below a long name. */}
+      <span className="wrap-anywhere min-w-2/5 max-w-full shrink-0 text-second text-small max-lg:min-w-1/3">
         {label}
       </span>
       {type === "select" ? (
