@@ -12,7 +12,10 @@ const SUFFIX = new RegExp(
 
 /** True for "Acme Ltd.", but not for "Acme Roofing", which could also be a person. */
 export const hasLegalForm = (name: string): boolean => WITH_LEGAL_FORM.test(name.trim());
-const WITH_LEGAL_FORM = new RegExp(`[ ,](?:${LEGAL_FORMS})\\.?$`, "i");
+/** These may also be initials or last names if they stand behind a comma. */
+const FURTHER_LEGAL_FORMS =
+  "s\\.?r\\.?l\\.?s?|s\\.?n\\.?c|s\\.?a\\.?s|sasu|eurl|sci|b\\.?v|n\\.?v|gbr|ug|e\\. ?k|s\\. ?r\\. ?o|sp\\. ?z ?o\\. ?o|kft|lda|ltda|a/?s|aps|oyj";
+const WITH_LEGAL_FORM = new RegExp(`[ ,](?:${LEGAL_FORMS}|${FURTHER_LEGAL_FORMS})\\.?$`, "i");
 
 interface SplitName {
   first_name: string | null;
@@ -56,7 +59,7 @@ export function normalizeNameCase(text: string): string {
   return isAllCaps(text) ? titleCaseName(text) : text;
 }
 
-function isAllCaps(text: string): boolean {
+export function isAllCaps(text: string): boolean {
   return /[A-Za-z]/.test(text) && text === text.toUpperCase();
 }
 

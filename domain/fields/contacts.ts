@@ -20,7 +20,7 @@ export const CONTACT_FIELDS = {
   last_name: {
     title: "Last name",
     type: "line",
-    headers: "last name, lastname, last, surname, family name",
+    headers: "last name, lastname, last, surname, family name, co./last name",
     printed: false,
     merge: "fills",
   },

@@ -1,20 +1,20 @@
 /** Finds out which columns of a contact file belong together as one address. */
 import { foldText } from "../text.ts";
-import { withoutHomeOrWork } from "./foreign-headers.ts";
+import { isForInvoices, withoutHomeOrWork } from "./foreign-headers.ts";
 
 /** A column that continues the street with "Suite 4". These headers are as `foldText` returns them. */
 export const STREET_LINES =
   "apt, apt #, apartment, apt/suite, apt./suite, apt/unit, apartment suite, suite, suite #, suite/apt, suite/unit, unit, unit #, unit number, extended address, address 1 extended address, adresszusatz, complement dadresse, complement adresse, appartement, interno, toevoeging, suburb, complemento, bairro, colonia, numero interior, no. interior, num. int";
 /** A column with the house number alone. */
 export const HOUSE_NUMBERS =
-  "house number, house no, street number, hausnummer, hausnr, haus nr, huisnummer, huisnr, numero civico, numero exterior, no. exterior, num. ext, nr domu, numer domu, hazszam, cislo popisne, kucni broj, hisna stevilka";
+  "house number, house no, house name/number, house name or number, house number/name, street number, hausnummer, hausnr, haus nr, huisnummer, huisnr, numero civico, numero exterior, no. exterior, num. ext, nr domu, numer domu, hazszam, cislo popisne, kucni broj, hisna stevilka";
 
-const SHORT_HOUSE_NUMBER = "numero|num|number|nr|no|n°|civico";
+const SHORT_HOUSE_NUMBER = "numero|num|number|nummer|nr|no|n°|civico";
 
-/** Also true for "No.", "Número" and "Extension", which mean a house only beside a street. */
+/** Also true for "No.", "Número", "Extension" and the Belgian "Bus", which mean a house only beside a street. */
 export const isHouseNumber = (header = ""): boolean =>
   BESIDE_STREET.test(foldText(header.trim())) || HOUSE_NUMBERS.split(", ").includes(header);
-const BESIDE_STREET = new RegExp(`^(${SHORT_HOUSE_NUMBER}|extension)\\.?$`);
+const BESIDE_STREET = new RegExp(`^(${SHORT_HOUSE_NUMBER}|extension|bus)\\.?$`);
 
 /** The end of headers such as "Straße/Nr." and "Straat + huisnummer". */
 export const WITH_HOUSE_NUMBER = new RegExp(
@@ -31,8 +31,8 @@ const ADDRESS_KEYS = new Set([
 
 const STREET_LINE = "street_line";
 const HOUSE_NUMBER = "house_number";
-/** The key of all columns of a second address, such as "Address 2" and "City 2". */
-export const SECOND_ADDRESS = "second_address";
+/** The keys of a second address, such as "Address 2" and "City 2", begin with this. */
+const SECOND = "second:";
 
 const endWithNumber = (digit: string) =>
   new RegExp(`[ (:,]*(line|ligne|zeile|linea|regel)? ?${digit}\\)?$`);
@@ -45,19 +45,20 @@ type Columns = (string | null)[];
 
 /**
  * Changes the keys of columns that don't begin an address. "Address 2" continues the street, unless there is a "City 2",
- * too. French lists begin with the main address, so "Ville de facturation" beside "Ville" belongs to a second one.
+ * too. "Adresse de facturation" beside "Adresse" is a second address.
  */
 export function markFurtherLines(columns: Columns, headers: string[]): Columns {
   const plain = headers.map(withoutHomeOrWork);
   const isFurther = (position: number) => FURTHER_NUMBER.test(plain[position] ?? "");
-  const isForInvoices = (position: number) => /facturation/.test(headers[position] ?? "");
-  const cities = columns.flatMap((key, position) => (key === "city" ? [position] : []));
-  const hasSecondAddress = cities.some(isFurther);
-  const hasOtherForInvoices = cities.some(isForInvoices) && !cities.every(isForInvoices);
+  const hasSecondAddress = columns.some((key, position) => key === "city" && isFurther(position));
+  const hasOtherForInvoices = ["addr_street", "city"].some((part) => {
+    const ofPart = headers.filter((_, position) => columns[position] === part);
+    return ofPart.some(isForInvoices) && !ofPart.every(isForInvoices);
+  });
   return columns.map((key, position) => {
     if (!key || !ADDRESS_KEYS.has(key)) return key;
-    if (isFurther(position) && hasSecondAddress) return SECOND_ADDRESS;
-    if (isForInvoices(position) && hasOtherForInvoices) return SECOND_ADDRESS;
+    if (hasSecondAddress && isFurther(position)) return SECOND + key;
+    if (hasOtherForInvoices && isForInvoices(headers[position] ?? "")) return SECOND + key;
     if (key !== "addr_street") return key;
     const header = plain[position] ?? "";
     if (isHouseNumber(header)) return HOUSE_NUMBER;
@@ -91,6 +92,18 @@ export function joinStreetLines(
   return joined;
 }
 
+/** In rows that have only a second address, this is the main one. */
+export function useOnlyAddress(cells: string[], columns: Columns): Columns {
+  const hasMain = columns.some(
+    (key, at) => key && ADDRESS_KEYS.has(key) && key !== "addr_country" && cells[at]?.trim(),
+  );
+  if (hasMain) return columns;
+  return columns.map((key) => {
+    if (key?.startsWith(SECOND)) return key.slice(SECOND.length);
+    return columns.includes(SECOND + key) ? null : key;
+  });
+}
+
 /**
  * Chooses one address if the file has several, such as home and work. Returns the columns of the others, and one line
  * of text for each of them.
@@ -114,13 +127,17 @@ export function otherAddresses(
     usedKeys.add(key);
     addresses.at(-1)?.push(position);
   });
+  const second = columns.flatMap((key, position) => (key?.startsWith(SECOND) ? [position] : []));
   const isSeveral = addresses.flat().filter(isStreet).length > 1;
   const withStreet = addresses.filter((address) => has(address, "addr_street"));
   // A second street may stand alone, beside a whole address.
-  const chosen =
+  const found =
     withStreet.findLast((address) => has(address, "city", "addr_postal")) ?? withStreet.at(-1);
-  if (!isSeveral || !chosen) return { columns: new Set(), lines: new Set() };
-  const others = addresses.filter((address) => address !== chosen);
+  const chosen = (isSeveral && found) || addresses.flat();
+  const others = [
+    ...addresses.filter((address) => !address.every((at) => chosen.includes(at))),
+    second,
+  ];
   const lineOf = (address: number[]) =>
     address
       .filter(isFilled)
@@ -128,7 +145,7 @@ export function otherAddresses(
       .join(", ");
   // Many files have the same country in each row, so a country alone is no address.
   const withText = others.filter((address) =>
-    address.some((at) => isFilled(at) && columns[at] !== "addr_country"),
+    address.some((at) => isFilled(at) && !columns[at]?.endsWith("addr_country")),
   );
   // Web shops repeat the street in a column of its own.
   const isRepeated = (line: string) => `, ${lineOf(chosen)}, `.includes(`, ${line}, `);

@@ -49,6 +49,9 @@ test.each([
   ["Name, Customer", "Ann Lee, Fox Ltd.", "Ann | Lee | Fox Ltd."],
   ["Name, Customer", "Ann Lee, Ben Fox", "Ann | Lee"],
   ["Name, Customer", ", Ben Fox", "Ben | Fox"],
+  ["Name, Contact name", "Acme Ltd, Ann Lee", "Ann | Lee | Acme Ltd"],
+  ["Name, Contact name", "Acme LLC, ", "Acme | LLC"],
+  ["Ragione sociale, Referente", "Verdi Anna, Anna Verdi", "Anna | Verdi"],
   ["Ragione sociale, Nome, Cognome", "Verdi Anna, Anna, Verdi", "Anna | Verdi"],
   ["Ragione sociale, Nome, Cognome", "Verdi SRL, Anna, Verdi", "Anna | Verdi | Verdi SRL"],
   ["Name, Company", "Acme Ltd, Acme Ltd", "Acme | Ltd | Acme Ltd"],
@@ -112,6 +115,24 @@ test.each([
   );
   expect(Object.fromEntries(record)).toMatchObject({ addr_street });
   expect(record.get("notes")).toBeUndefined();
+});
+
+test("the address for invoices is used if there is no other, and noted if it differs", () => {
+  const headers = ["Adresse", "Ville", "Adresse de facturation", "Ville de facturation"];
+  const targets = headers.map((header) => [header, guessImportTarget(header)]);
+  const columns = resolveColumnMap(headers, Object.fromEntries(targets));
+  const read = (...cells: string[]) => {
+    const record = mapImportRow(cells, columns);
+    return ["addr_street", "city", "notes"].map((key) => record.get(key));
+  };
+  const [street, city] = ["1 rue A", "Lyon"] as const;
+  expect(read(street, city, street, city)).toEqual([street, city, undefined]);
+  expect(read(street, city, "9 rue B", "Pau")).toEqual([street, city, "9 rue B, Pau"]);
+  expect(read("", "", street, city)).toEqual([street, city, undefined]);
+  const whole = resolveColumnMap(["Adresse", "Rechnungsadresse"], { 0: "Address", 1: "Address" });
+  expect(mapImportRow(["Ring 1, Bonn", "Weg 2, Bonn"], whole).get("addr_street")).toBe(
+    "Ring 1, Bonn",
+  );
 });
 
 test("phone numbers without a free field go to the notes", () => {

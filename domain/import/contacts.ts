@@ -3,10 +3,16 @@
 import { type CountryCode, countryByName } from "../countries.ts";
 import { CONTACT_FIELDS } from "../fields/contacts.ts";
 import { type Field, type FileKey, mapFields } from "../fields/table.ts";
-import { hasLegalForm, normalizeNameCase, splitFullName, splitLastNameFirst } from "../names.ts";
+import {
+  hasLegalForm,
+  isAllCaps,
+  normalizeNameCase,
+  splitFullName,
+  splitLastNameFirst,
+} from "../names.ts";
 import { phoneKey, readPhone } from "../phone.ts";
 import { foldText, foldWords, wordSet } from "../text.ts";
-import { joinStreetLines, otherAddresses, SECOND_ADDRESS } from "./address-columns.ts";
+import { joinStreetLines, otherAddresses, useOnlyAddress } from "./address-columns.ts";
 import { CUSTOMER_COMPANY, CUSTOMER_NAME, LAST_NAME_FIRST } from "./foreign-headers.ts";
 import { OPTED_OUT, optedOutChannels, saysUnsubscribed } from "./opted-out.ts";
 import { MORE_PHONES } from "./phone-columns.ts";
@@ -76,13 +82,9 @@ export function readCell(cell: string, key: string | null = null): string {
 export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
   let wholeName: { key: string; text: string } | undefined;
-  const { cells, columns } = joinStreetLines(
-    rowCells.map((cell, position) => readCell(cell, rowColumns[position])),
-    rowColumns,
-  );
+  const read = rowCells.map((cell, position) => readCell(cell, rowColumns[position]));
+  const { cells, columns } = joinStreetLines(read, useOnlyAddress(read, rowColumns));
   const others = otherAddresses(cells, columns);
-  const secondAddress = cells.filter((cell, at) => columns[at] === SECOND_ADDRESS && cell.trim());
-  if (secondAddress.length > 0) others.lines.add(secondAddress.join(", "));
   const addLine = (key: string, text: string) =>
     record.set(key, [record.get(key), text].filter(Boolean).join("\n"));
   // Several columns can each name a channel. None of them cancels what another one says.
@@ -93,7 +95,7 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
   };
   columns.forEach((column, position) => {
     const text = cells[position];
-    if (!column || !text || column === SECOND_ADDRESS || others.columns.has(position)) return;
+    if (!column || !text || others.columns.has(position)) return;
     const [key = "", header] = column.split(BEFORE_HEADER);
     if (header !== undefined) addOptOuts(text, header);
     // Newsletter services write this under "Status" or "State".
@@ -116,12 +118,15 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
   // "Kunde" is the person, unless the row also names the person who works there.
   if (customer && !isNamed) wholeName = { key: "name", text: customer };
   else if (customer && hasLegalForm(customer)) record.set(CUSTOMER_COMPANY, customer);
-  const company = record.get(CUSTOMER_COMPANY);
-  if (company && !record.has("company") && !isNameIn(record, company))
-    record.set("company", company);
   if (wholeName) addWholeName(record, wholeName);
+  const company = record.get(CUSTOMER_COMPANY);
+  if (company && !record.has("company") && (hasLegalForm(company) || !isNameIn(record, company)))
+    record.set("company", company);
+  // "LLC" in "Acme LLC" is no name in capitals.
+  const isCompany = wholeName && hasLegalForm(wholeName.text) && !isAllCaps(wholeName.text);
   for (const key of ["first_name", "last_name"]) {
-    record.set(key, normalizeNameCase(record.get(key) ?? "") || null);
+    const name = record.get(key) ?? "";
+    record.set(key, (isCompany ? name : normalizeNameCase(name)) || null);
   }
   return record;
 }

@@ -1,12 +1,18 @@
 /** Column headers in other languages, by the field that they mean. */
 import { foldText } from "../text.ts";
 
+/** Columns for the person who works at a company. */
+export const CONTACT_PERSONS =
+  "contact, contact name, contact person, primary contact, main contact";
+const FOREIGN_CONTACT_PERSONS =
+  "kontakt, nom du contact, ansprechpartner, ansprechpartnerin, ansprechperson, kontaktperson, interlocuteur, contactpersoon, persona de contacto, persona di contatto, referente, pessoa de contato, pessoa de contacto, osoba kontaktowa, kontaktni osoba, kontakt osoba, kapcsolattartó";
+
 const HEADERS = {
-  name: "nom complet, nom et prenom, nombre completo, nombre y apellidos, nome completo, kontakt, kunde, client, cliente, klant, nom, nombre, nome, naam, namn, navn, nom du client, nom client, nom du contact, prenom nom, kundenname, name des kunden, nombre del cliente, nome cliente, nome do cliente, név, teljes név, ügyfél neve, nume, nume complet, nume și prenume, ime, ime i prezime, ime in priimek, ime a priimek, jméno, jméno a příjmení, meno, meno a priezvisko, imię i nazwisko, имя, имя фамилия, фио, име, име и фамилия, ім'я, піб, adı, ad soyad, adı soyadı, isim, όνομα, ονοματεπώνυμο, nimi, vardas, vārds, nama, nama lengkap, nama pelanggan, họ và tên, họ tên, 氏名, 名前, お名前, 姓名, 이름, 성명, ชื่อ, שם, שם מלא, الاسم, الاسم الكامل, denominazione, ansprechpartner, ansprechpartnerin, ansprechperson, kontaktperson, interlocuteur, contactpersoon, persona de contacto, persona di contatto, referente, pessoa de contato, pessoa de contacto, osoba kontaktowa, kontaktni osoba, kontakt osoba, kapcsolattartó",
+  name: `nom complet, nom et prenom, nombre completo, nombre y apellidos, nome completo, kunde, client, cliente, klant, nom, nombre, nome, naam, namn, navn, nom du client, nom client, prenom nom, kundenname, kundenavn, kundnamn, name des kunden, nombre del cliente, nome cliente, nome do cliente, név, teljes név, ügyfél neve, nume, nume complet, nume și prenume, ime, ime i prezime, ime in priimek, ime a priimek, jméno, jméno a příjmení, meno, meno a priezvisko, imię i nazwisko, имя, имя фамилия, фио, име, име и фамилия, ім'я, піб, adı, ad soyad, adı soyadı, isim, όνομα, ονοματεπώνυμο, nimi, vardas, vārds, nama, nama lengkap, nama pelanggan, họ và tên, họ tên, 氏名, 名前, お名前, 姓名, 이름, 성명, ชื่อ, שם, שם מלא, الاسم, الاسم الكامل, denominazione, ${FOREIGN_CONTACT_PERSONS}`,
   first_name:
-    "vorname, prenom, voornaam, fornamn, fornavn, etunimi, nombre de pila, primeiro nome, imie, keresztnév, utónév, prenume, eesnimi, tên, 名, ชื่อจริง, שם פרטי, الاسم الأول, vorname (adressattyp natürl. person)",
+    "vorname, prenom, prenoms, voornaam, fornamn, fornavn, etunimi, nombre de pila, primeiro nome, imie, keresztnév, utónév, prenume, eesnimi, tên, 名, ชื่อจริง, שם פרטי, الاسم الأول, vorname (adressattyp natürl. person)",
   last_name:
-    "nachname, familienname, nom de famille, apellido, apellidos, primer apellido, segundo apellido, apellido paterno, apellido materno, cognome, apelido, sobrenome, tussenvoegsel, lastname preposition, achternaam, efternamn, etternavn, efternavn, sukunimi, nazwisko, prijmeni, фамилия, vezetéknév, családnév, prezime, priimek, priezvisko, прізвище, презиме, soyad, soyadı, soyisim, επώνυμο, perekonnanimi, pavardė, uzvārds, họ, 姓, นามสกุล, שם משפחה, اسم العائلة, name (adressattyp natürl. person)",
+    "nachname, familienname, familienaam, nom de famille, apellido, apellidos, primer apellido, segundo apellido, apellido paterno, apellido materno, cognome, apelido, sobrenome, tussenvoegsel, lastname preposition, achternaam, efternamn, etternavn, efternavn, sukunimi, nazwisko, prijmeni, фамилия, vezetéknév, családnév, prezime, priimek, priezvisko, прізвище, презиме, soyad, soyadı, soyisim, επώνυμο, perekonnanimi, pavardė, uzvārds, họ, 姓, นามสกุล, שם משפחה, اسم العائلة, name (adressattyp natürl. person)",
   email:
     "mail, mail adresse, mailadresse, e mail adresse, email adresse, emailadresse, courriel, adresse mail, adresse email, adresse e mail, adresse electronique, adresse de messagerie, correo, correo electronico, direccion de correo electronico, posta elettronica, indirizzo email, indirizzo e mail, indirizzo posta elettronica, endereco de email, e mailadres, emailadres, e post, epost, e postadress, sahkoposti, adres e mail, почта, эл. почта, электронная почта, e mail cím, email cím, e pošta, e posta, e posta adresi, eposta, elektronska pošta, имейл, ел. поща, ел. пошта, el. paštas, e pasts, e post aadress, メールアドレス, メール, 이메일, 邮箱, 电子邮件, 電子郵件, อีเมล, אימייל, البريد الإلكتروني, e mailová adresa, alamat email",
   phone:
@@ -14,18 +20,18 @@ const HEADERS = {
   phone_secondary:
     "festnetz, telefon 2, telefono 2, telefone 2, telephone 2, telefon 3, telefono 3, telefone 3, telephone 3, telephone fixe, fixe, tel fixe, tel. fixe, fixe domicile, tel domicile, tel 2, ufficio, abitazione, particular, vezetékes telefon",
   company:
-    "firma, firmenname, unternehmen, organisation, societe, compania, organizacion, entreprise, raison sociale, ragione sociale, razon social, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab, компания, организация, nom de la societe, nom de lentreprise, nom societe, cég, cégnév, firmă, companie, nume firmă, tvrtka, poduzeće, podjetje, společnost, spoločnosť, název firmy, názov firmy, nazwa firmy, фирма, фірма, şirket, firma adı, εταιρεία, επωνυμία, įmonė, uzņēmums, ettevõte, bedrift, firmanavn, företagsnamn, perusahaan, syarikat, công ty, 会社名, 会社, 公司, 회사, 회사명, บริษัท, חברה, الشركة, name (adressattyp unternehmen)",
+    "firma, firmenname, unternehmen, organisation, societe, compania, organizacion, entreprise, raison sociale, ragione sociale, razon social, nombre fiscal, empresa, azienda, ditta, societa, bedrijf, bedrijfsnaam, foretag, yritys, selskab, компания, организация, nom de la societe, nom de lentreprise, nom societe, cég, cégnév, firmă, companie, nume firmă, tvrtka, poduzeće, podjetje, společnost, spoločnosť, název firmy, názov firmy, nazwa firmy, фирма, фірма, şirket, firma adı, εταιρεία, επωνυμία, įmonė, uzņēmums, ettevõte, bedrift, firmanavn, företagsnamn, perusahaan, syarikat, công ty, 会社名, 会社, 公司, 회사, 회사명, บริษัท, חברה, الشركة, name (adressattyp unternehmen)",
   position:
     "beruf, funktion, fonction, poste, cargo, puesto, ruolo, qualifica, functie, titel, posizione, beosztás, funcție, stanowisko, должность",
   addr_street:
-    "strasse, anschrift, adresse, strasse und hausnummer, rue, direccion, calle, domicilio, indirizzo, via, endereco, rua, logradouro, morada, adres, straat, adress, gata, ulica, адрес, adresse complete, adresse postale, adresse du client, adresse client, adresse chantier, n° et rue, voie, utca, cím, lakcím, utca házszám, adresă, strada, stradă, adresa, ulice, ulice a číslo, naslov, улица, адреса, вулиця, adresi, διεύθυνση, οδός, osoite, katuosoite, lähiosoite, gade, vej, gatuadress, adresas, adrese, aadress, alamat, địa chỉ, 住所, 地址, 주소, ที่อยู่, כתובת, العنوان",
-  city: "ort, stadt, wohnort, ville, ciudad, poblacion, localidad, citta, comune, cidade, plaats, woonplaats, stad, by, miasto, miejscowosc, mesto, город, commune, localite, localita, város, település, helység, oraș, localitate, grad, mjesto, obec, град, місто, şehir, πόλη, kaupunki, postitoimipaikka, paikkakunta, postort, poststed, miestas, pilsēta, linn, kota, bandar, thành phố, 市区町村, 城市, 도시, עיר, المدينة",
+    "strasse, anschrift, adresse, rechnungsadresse, rechnungsanschrift, postadresse, factuuradres, strasse und hausnummer, rue, direccion, calle, domicilio, indirizzo, via, endereco, rua, logradouro, morada, adres, straat, adress, gata, ulica, адрес, adresse complete, adresse postale, adresse du client, adresse client, adresse chantier, n° et rue, voie, utca, cím, lakcím, utca házszám, adresă, strada, stradă, adresa, ulice, ulice a číslo, naslov, улица, адреса, вулиця, adresi, διεύθυνση, οδός, osoite, katuosoite, lähiosoite, gade, vej, gatuadress, adresas, adrese, aadress, alamat, địa chỉ, 住所, 地址, 주소, ที่อยู่, כתובת, العنوان",
+  city: "ort, stadt, wohnort, ville, ciudad, poblacion, localidad, citta, comune, cidade, localidade, plaats, woonplaats, stad, by, miasto, miejscowosc, mesto, город, commune, localite, localita, város, település, helység, oraș, localitate, grad, mjesto, obec, град, місто, şehir, πόλη, kaupunki, postitoimipaikka, paikkakunta, postort, poststed, miestas, pilsēta, linn, kota, bandar, thành phố, 市区町村, 城市, 도시, עיר, المدينة",
   addr_province:
     "bundesland, kanton, bundesland/kanton, prov, provincia, provincia o estado, dep/region, departement, regione, provincie, megye, județ, województwo, область, il, νομός, provinsi, negeri, uf, 都道府県, 省, จังหวัด",
   addr_postal:
-    "plz, postleitzahl, code postal, codigo postal, cp, c.p, cap, cep, postnummer, postnr, kod pocztowy, psc, индекс, irányítószám, ir. szám, cod poștal, poštanski broj, poštna številka, smerovací číslo, пощенски код, почтовый индекс, поштовий індекс, індекс, поштенски број, posta kodu, τκ, τ.κ, ταχυδρομικός κώδικας, postinumero, pašto kodas, pasta indekss, postiindeks, sihtnumber, kode pos, poskod, 郵便番号, 邮编, 郵遞區號, 우편번호, รหัสไปรษณีย์, מיקוד, الرمز البريدي",
+    "plz, postleitzahl, code postal, codigo postal, cod. postal, cp, c.p, cap, cep, postnummer, postnr, kod pocztowy, psc, индекс, irányítószám, ir. szám, cod poștal, poštanski broj, poštna številka, smerovací číslo, пощенски код, почтовый индекс, поштовий індекс, індекс, поштенски број, posta kodu, τκ, τ.κ, ταχυδρομικός κώδικας, postinumero, pašto kodas, pasta indekss, postiindeks, sihtnumber, kode pos, poskod, 郵便番号, 邮编, 郵遞區號, 우편번호, รหัสไปรษณีย์, מיקוד, الرمز البريدي",
   addr_country:
-    "land, land/region, pays, pays/region, pais o region, pais, paese, kraj, zeme, страна, ország, țară, država, krajina, země, държава, країна, ülke, χώρα, maa, šalis, valsts, riik, negara, quốc gia, 国, 国家, 국가, ประเทศ, מדינה, البلد",
+    "land, land/region, pays, pays/region, pais o region, pais, paese, nazione, kraj, zeme, страна, ország, țară, država, krajina, země, държава, країна, ülke, χώρα, maa, šalis, valsts, riik, negara, quốc gia, 国, 国家, 국가, ประเทศ, מדינה, البلد",
   notes:
     "notiz, notizen, bemerkung, bemerkungen, anmerkung, anmerkungen, kommentar, remarque, remarques, commentaire, commentaires, notas, nota, observaciones, observacoes, opmerking, opmerkingen, anteckningar, uwagi, notatki, poznamka, комментарии, заметки, notities, megjegyzés, megjegyzések, observații, poznámky, opombe, napomena, napomene, bilješke, примечание, примечания, бележки, забележка, примітки, not, notlar, açıklama, σημειώσεις, παρατηρήσεις, muistiinpanot, huomautukset, notater, noter, bemærkninger, anteckning, pastabos, piezīmes, märkused, catatan, ghi chú, 備考, メモ, 备注, 備註, 비고, 메모, หมายเหตุ, הערות, ملاحظات, e mail 2: adresse, e mail 3: adresse",
   tag: "kategorie, kategorien, schlagworte, gruppe, categorie, etiquette, etiquettes, etiqueta, etiquetas, categoria",
@@ -35,7 +41,7 @@ const HEADERS = {
   status: "statut, estado, stato",
   // If a header is missing here, people get messages that they have refused.
   opted_out:
-    "ne pas contacter, ne pas appeler, ne pas demarcher, desabonne, desabonne(e), desabonnes, desabonnement, desinscrit, desinscrit(e), desinscrits, desinscription, opposition, stop sms, stop email, stop pub, abgemeldet, nicht kontaktieren, keine werbung, werbesperre, widerspruch, no contactar, dado de baja, non contattare, disiscritto, nao contactar, descadastrado, niet contacteren, uitgeschreven, afgemeld, abgemeldet am, abmeldedatum, desabonne le, desinscrit le, date de desabonnement, date de desinscription, uitgeschreven op",
+    "ne pas contacter, ne pas appeler, ne pas demarcher, desabonne, desabonne(e), desabonnes, desabonnement, desinscrit, desinscrit(e), desinscrits, desinscription, opposition, stop sms, stop email, stop pub, abgemeldet, nicht kontaktieren, keine werbung, werbesperre, widerspruch, no contactar, dado de baja, non contattare, disiscritto, nao contactar, descadastrado, niet contacteren, uitgeschreven, afgemeld, abgemeldet am, abmeldedatum, afmelddatum, desabonne le, desinscrit le, date de desabonnement, date de desinscription, uitgeschreven op",
   industry: "branche, secteur, secteur dactivite, activite, metier, sector, rubro, settore, ramo",
   website:
     "webseite, internetseite, homepage, site web, site internet, sitio web, pagina web, sito web, sito internet",
@@ -82,21 +88,40 @@ export const CUSTOMER_NAME = "name:customer";
 /** The key of companies in a column that also lists private people. */
 export const CUSTOMER_COMPANY = "company:customer";
 
+/** Whether some of these columns can name a company. "Client" alone is always the person. */
+export const hasCompanies = (columns: readonly (string | null)[]): boolean =>
+  columns.includes("company") ||
+  columns.includes(CUSTOMER_COMPANY) ||
+  (columns.includes(CUSTOMER_NAME) &&
+    columns.some(
+      (key) => key && ["name", "first_name", "last_name", LAST_NAME_FIRST].includes(key),
+    ));
+
 /**
  * True for whole names under "Client" and "Kunde". In lists that also name a person, these are mostly the companies for
  * which the people work.
  */
 export const isCustomer = (header: string): boolean =>
-  /customer|client|kunde|klant|denominazione/.test(header);
+  /customer|client|kund|klant|denominazione/.test(header);
 
-/** True for "Ragione sociale" and "Kunde", under which bookkeeping programs also write private people. */
-export const isAnyCustomer = (header: string): boolean =>
-  isCustomer(header) || /^(ragione sociale|razon social|raison sociale)$/.test(header);
+const CONTACT_PERSON = new Set(
+  foldText(`${CONTACT_PERSONS}, ${FOREIGN_CONTACT_PERSONS}`).split(", "),
+);
+/** True for "Contact name". What another column calls "Name" may then be the company. */
+export const isContactPerson = (header: string): boolean => CONTACT_PERSON.has(header);
+
+/** True for "Ragione sociale", under which bookkeeping programs also write private people. */
+export const isLegalName = (header: string): boolean =>
+  /^(ragione sociale|razon social|raison sociale|nombre fiscal)$/.test(header);
+
+const FOR_INVOICES =
+  "facturation|facturacion|fatturazione|faturacao|faturamento|cobranca|rechnung|factuur";
+/** True for "Adresse de facturation" and "Rechnungsadresse". */
+export const isForInvoices = (header: string): boolean => new RegExp(FOR_INVOICES).test(header);
 
 const HOME_OR_WORK_PREFIXES =
   "home|work|business|office|mailing|billing|default address|primary|physical|postal|po|sa|customer|client|contact|address 1|werkadres,?|huisadres,?";
-const HOME_OR_WORK_SUFFIXES =
-  "geschaftlich|dienstlich|privat|bureau|domicile|professionnel|personnel|(?:de )?facturation|(?:del? )?trabajo|particular|uff\\.|ab\\.|op werk|thuis|home|work|de residencia|(?:do endereco )?(?:comercial|residencial)";
+const HOME_OR_WORK_SUFFIXES = `geschaftlich|dienstlich|privat|bureau|domicile|professionnel|personnel|(?:d[ei] )?(?:${FOR_INVOICES})|(?:del? )?trabajo|particular|uff\\.|ab\\.|op werk|thuis|home|work|de residencia|(?:do endereco )?(?:comercial|residencial)`;
 const HOME_OR_WORK = new RegExp(
   `^(?:${HOME_OR_WORK_PREFIXES}) | \\(?(?:${HOME_OR_WORK_SUFFIXES})\\)?$`,
   "g",

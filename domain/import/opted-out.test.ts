@@ -23,6 +23,8 @@ test.each([
   ["Nyhetsbrev", "Ja", "Nei"],
   ["Hírlevél", "igen", "nem"],
   ["News.", "1", "0"],
+  ["Zgoda marketingowa", "TAK", "NIE"],
+  ["IsExcludedFromCampaigns", "false", "true"],
   ["No marketing", "no", "yes"],
   ["Lettre d'information", "1", "0"],
   ["Boletín de noticias", "1", "0"],

@@ -66,7 +66,7 @@ const UNSUBSCRIBED =
 
 /** Columns that say that somebody has refused newsletters, or when. "Opted out" alone may mean texts, too. */
 const isRefusal = (header: string): boolean =>
-  /\b(unsub(scribed?)?|opt(ed)? out|deactivated|(do not|dont|no) (market|send|e ?mails?|newsletters?|marketing|mailings?))\b/.test(
+  /\b(unsub(scribed?)?|opt(ed)? out|deactivated|is ?excluded ?from ?campaigns|(do not|dont|no) (market|send|e ?mails?|newsletters?|marketing|mailings?))\b/.test(
     header,
   ) &&
   !/^opt(ed)? out$|\b(sms|texts?|calls?|phone|fax|post|reason|source|method|campaign|title|link|url|ids?|ip|by|count|rate|other)\b/.test(
@@ -75,7 +75,7 @@ const isRefusal = (header: string): boolean =>
 
 const NEWSLETTER = wordSet(
   `newsletter newsletters news marketing mailmarketing emailmarketing mailings subscribed werbung werbeeinwilligung infolettre infolettres
-  boletin publicidad nieuwsbrief nyhetsbrev nyhedsbrev uutiskirje hírlevél bülten ebülten рассылка рассылки メルマガ suscrito`,
+  boletin publicidad marketingowa marketingowe nieuwsbrief nyhetsbrev nyhedsbrev uutiskirje hírlevél bülten ebülten рассылка рассылки メルマガ suscrito`,
 );
 /** Count only beside a word for agreement. */
 const MAIL_OR_PRIVACY = wordSet(

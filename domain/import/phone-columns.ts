@@ -11,7 +11,7 @@ export const isFurtherPhone = (header: string): boolean => /\b([3-9]|other)\b/i.
 
 const PHONE = wordSet(
   `phone telephone tel mobile cell cellphone mob whatsapp telefon telefonnummer mobilfunk mobil mobilnummer mobiltelefon handy handynummer rufnummer
-  telefono movil celular cellulare telefone telemovel telefoon telefoonnummer portable`,
+  telefono movil celular cellulare telefone telemovel telefoon telefoonnummer portable komorkowy landline`,
 );
 /** Words beside a person's first number. */
 const FIRST = wordSet(
@@ -20,13 +20,13 @@ const FIRST = wordSet(
 /** Words that mean another number. */
 const SECOND = wordSet(
   `alt alternate alternative business evening home office other private secondary work arbeit dienstlich firma geschaftlich privat festnetz fixe
-  weiteres trabajo casa otro altro bureau autre andere comercial residencial 2 3 4 5`,
+  weiteres trabajo casa otro altro bureau domicile professionnel autre andere comercial residencial landline 2 3 4 5`,
 );
 const KNOWN = PHONE.union(FIRST).union(SECOND);
 
 /** Expects a header as `foldText` returns it. */
 export const isMobile = (header: string): boolean =>
-  /mob|cel|handy|movil|portable|gsm|komorka|κινητ|携帯|手机|手機/.test(header);
+  /mob|cel|handy|movil|movel|portable|gsm|komork|κινητ|携帯|手机|手機/.test(header);
 
 /** All words have to be known, so "Mobile Phone Number" counts, but neither "Phone type" nor "Mobile app" does. */
 export function phoneTarget(header: string): "Phone" | "Phone 2" | undefined {

@@ -12,12 +12,14 @@ import {
   WITH_HOUSE_NUMBER,
 } from "./address-columns.ts";
 import {
+  CONTACT_PERSONS,
   CUSTOMER_COMPANY,
   CUSTOMER_NAME,
   foreignKeyOf,
-  isAnyCustomer,
+  isContactPerson,
   isCustomer,
   isLastNameFirst,
+  isLegalName,
   LAST_NAME_FIRST,
   withoutHomeOrWork,
 } from "./foreign-headers.ts";
@@ -41,8 +43,7 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     after: SKIP_COLUMN,
     title: "Name",
     key: "name",
-    headers:
-      "name, full name, fullname, customer, customer name, client, client name, contact, contact name, contact person",
+    headers: `name, full name, fullname, customer, customer name, client, client name, ${CONTACT_PERSONS}`,
   },
   {
     after: "Phone 2",
@@ -170,6 +171,7 @@ const guessPlain = (plain: string): string | undefined =>
   homeOrWorkTarget(plain) ??
   numberedTarget(plain) ??
   numberedTarget(withoutHomeOrWork(plain)) ??
+  repeatedTarget(plain) ??
   (isAboutNewsletters(plain) ? "Opted out" : undefined) ??
   phoneTarget(plain);
 
@@ -192,7 +194,7 @@ function addressTarget(plain: string): string | undefined {
     .replace(/^address /, "")
     .replace(FIRST_NUMBER, "")
     .replace(WITH_HOUSE_NUMBER, "");
-  const target = knownTarget(rest);
+  const target = knownTarget(rest) ?? knownTarget(withoutHomeOrWork(rest));
   return target && ADDRESS_TARGETS.has(target) ? target : undefined;
 }
 
@@ -209,6 +211,12 @@ function numberedTarget(plain: string): string | undefined {
   // A second email address has no field of its own.
   if (known.includes("Email")) return "Notes";
   return known.find((target) => ADDRESS_TARGETS.has(target));
+}
+
+/** Guesses "Town/City" and "Zip/Postal Code", whose parts all mean the same. */
+function repeatedTarget(plain: string): string | undefined {
+  const [first, ...others] = plain.split("/").map(knownTarget);
+  return others.length > 0 && others.every((target) => target === first) ? first : undefined;
 }
 
 export function plainHeader(header: string): string {
@@ -235,6 +243,9 @@ export function resolveColumnMap(headers: string[], mapping: ImportMapping): (st
     const target = own(String(position)) ?? own(header);
     return target ? (IMPORT_FIELD_KEYS.get(target) ?? target) : "skip";
   });
+  const isPersonAtCompany = (header: string, position: number) =>
+    keys[position] === "name" && isContactPerson(header);
+  const hasPersonAtCompany = !keys.includes("company") && plain.some(isPersonAtCompany);
   return markFurtherLines(keys, plain).map((key, position) => {
     const header = plain[position] ?? "";
     const isCustom = key?.startsWith("cf:");
@@ -242,8 +253,10 @@ export function resolveColumnMap(headers: string[], mapping: ImportMapping): (st
       return key + BEFORE_HEADER + header;
     if (key === "phone_secondary" && isFurtherPhone(header)) return MORE_PHONES;
     if (key === "name" && isLastNameFirst(header)) return LAST_NAME_FIRST;
-    if (key === "name" && isCustomer(header)) return CUSTOMER_NAME;
-    if (key === "company" && isAnyCustomer(header)) return CUSTOMER_COMPANY;
+    if (key === "name" && (isCustomer(header) || (hasPersonAtCompany && !isContactPerson(header))))
+      return CUSTOMER_NAME;
+    if (key === "company" && (knownTarget(header) === "Name" || isLegalName(header)))
+      return CUSTOMER_COMPANY;
     return key === "skip" ? null : key;
   });
 }

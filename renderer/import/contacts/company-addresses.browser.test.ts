@@ -65,6 +65,9 @@ test("companies without an address get that of their people, if the user says so
 test.each([
   [HEADERS, [], true],
   ["Name,Email,Company,Address 1,Address 2,City", [], true],
+  ["Raison sociale,Contact,Email,Adresse,Ville", [], true],
+  ["Kunde,Ansprechpartner,E-Mail,Straße,Ort", [], true],
+  ["Kunde,E-Mail,Straße,Ort", [], false],
   ["Name,Email,Street,City", [], false],
   ["Name,Email,Company,City", [], false],
   ["Name,Email,Company,Business Street,Business City,Home Street,Home City", [], false],

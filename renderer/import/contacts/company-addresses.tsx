@@ -1,5 +1,6 @@
 /** Asks whether companies get the addresses in the file, too. */
 import type { ImportPreview } from "../../../bridge/contract/import.ts";
+import { hasCompanies } from "../../../domain/import/foreign-headers.ts";
 import { resolveColumnMap } from "../../../domain/import/targets.ts";
 import { Checkbox } from "../../ui/choice.tsx";
 import { toImportMapping } from "./mapping.ts";
@@ -12,7 +13,7 @@ export function hasCompaniesAndAddress(
   const keys = resolveColumnMap(headers, toImportMapping(mapping)).filter(
     (_, column) => !emptyColumns.includes(column),
   );
-  return keys.includes("company") && keys.filter((key) => key === "addr_street").length === 1;
+  return hasCompanies(keys) && keys.filter((key) => key === "addr_street").length === 1;
 }
 
 interface CompanyAddressesProps {

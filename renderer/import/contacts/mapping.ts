@@ -1,7 +1,7 @@
 /** A mapping is a list of targets, in the order of the file's headers. */
 import { isHouseNumber } from "../../../domain/import/address-columns.ts";
 import { readCell } from "../../../domain/import/contacts.ts";
-import { isCustomer } from "../../../domain/import/foreign-headers.ts";
+import { isContactPerson, isCustomer } from "../../../domain/import/foreign-headers.ts";
 import { saysUnsubscribed, saysYesOrNo } from "../../../domain/import/opted-out.ts";
 import { isMobile } from "../../../domain/import/phone-columns.ts";
 import {
@@ -9,9 +9,11 @@ import {
   guessClearTarget,
   guessImportTarget,
   type ImportMapping,
+  plainHeader,
   SKIP_COLUMN,
 } from "../../../domain/import/targets.ts";
 import { listNames } from "../../../domain/list-names.ts";
+import { hasLegalForm } from "../../../domain/names.ts";
 import { foldText, foldWords } from "../../../domain/text.ts";
 
 export function guessMapping(
@@ -59,7 +61,8 @@ function guessByContent(mapping: string[], samples: string[][]): string[] {
 
 const isName = (target: string) => ["Name", "First name", "Last name"].includes(target);
 
-const VAGUE_PHONE = /^\s*(sms|office|particular|abitazione|ufficio|[ck]onta[ck]t)\s*$/i;
+const VAGUE_PHONE =
+  /^\s*(sms|((home|work|office)( (number|no\.?))?)|particular|abitazione|ufficio|[ck]onta[ck]t)\s*$/i;
 
 /** Corrects guesses that depend on the other columns. */
 function correctInContext(
@@ -78,7 +81,10 @@ function correctInContext(
     }
   };
   if (!mapping.includes("Name") && !mapping.includes("First name"))
-    guessBehind(/^(billing|buyer|client|contact|customer|guest|member|patient)[ _-]+/i, /name$/i);
+    guessBehind(
+      /^(billing|buyer|client|contact|customer|guest|member|patient)[ _-]+| de facturaci[oó]n$| de facturation$/i,
+      /name$/i,
+    );
   if (!mapping.includes("City")) {
     guessBehind(
       /^(ship|shipping|delivery)[ _-]+/i,
@@ -92,9 +98,7 @@ function correctInContext(
   const ad = findColumn("ad");
   if (ad >= 0 && headers.some((header) => /^\s*soyad/i.test(header))) change(ad, "First name");
 
-  const customer = headers.findIndex(
-    (header, i) => mapping[i] === "Name" && isCustomer(foldText(header)),
-  );
+  const customer = findCustomer(mapping, headers);
   const otherName = mapping.findIndex((target, i) => target === "Name" && i !== customer);
   if (customer >= 0 && otherName < 0 && !mapping.includes("First name"))
     guessBehind(/^contact[ _-]+/i, /^(First|Last) name$/);
@@ -103,7 +107,12 @@ function correctInContext(
     (part) => !mapping.includes(part),
   );
   if (name >= 0 && missing && others.length === 0) change(name, missing);
-  if (mapping[customer] === "Name") change(customer, guessCustomer(mapping, customer, rows));
+  // "Name" is the person more often than "Client" is, so its cells have to show that it isn't.
+  const isClear =
+    isCustomer(foldText(headers[customer])) ||
+    rows.some((row) => hasLegalForm(row[customer] ?? ""));
+  if (mapping[customer] === "Name" && isClear)
+    change(customer, guessCustomer(mapping, customer, rows));
 
   // If another column holds the job title, "Title" means "Mr." or "Dr.".
   const title = findColumn("title", "titel");
@@ -126,6 +135,20 @@ function correctInContext(
   const first = phones.find((column) => isMobile(foldText(headers[column]))) ?? phones[0];
   for (const column of phones) if (column !== first) change(column, "Phone 2");
   return mapping;
+}
+
+/** Finds the column "Client", or "Name" beside "Contact name". Returns -1 if there is none. */
+function findCustomer(mapping: string[], headers: readonly string[]): number {
+  const plain = headers.map((header) => foldText(plainHeader(header)));
+  const names = plain.flatMap((header, i) => (mapping[i] === "Name" ? [{ header, i }] : []));
+  const isAtCompany =
+    !mapping.includes("First name") &&
+    !mapping.includes("Last name") &&
+    names.some(({ header }) => isContactPerson(header));
+  const customer =
+    names.find(({ header }) => isCustomer(header)) ??
+    names.find(({ header }) => isAtCompany && !isContactPerson(header));
+  return customer?.i ?? -1;
 }
 
 /**
