@@ -25,6 +25,8 @@ test.each<[Entity, string, string]>([
   ["deals", "Kunde,Bruttobetrag,Nettobetrag", "title,,value"],
   ["deals", "Objet,Montant TTC,Montant HT", "title,,value"],
   ["deals", "Title,Total,Betrag", "title,,value"],
+  ["deals", "Title,Total hours,Total tax,Grand Total ($)", "title,,,value"],
+  ["deals", "Title,Total incl. VAT,Total excl. VAT", "title,,value"],
   ["companies", "Nom,Société,Ville", ",name,city"],
   ["companies", "Raison sociale,Site web,Secteur d’activité", "name,website,industry"],
   ["companies", "Homepage,Website,Sector,Industry", ",website,,industry"],

@@ -11,7 +11,7 @@ import {
 import { readCell, splitTagCell } from "../../../domain/import/contacts.ts";
 import { type ForeignKey, foreignKeyOf } from "../../../domain/import/foreign-headers.ts";
 import { plainHeader } from "../../../domain/import/targets.ts";
-import { foldText } from "../../../domain/text.ts";
+import { foldText, wordSet } from "../../../domain/text.ts";
 
 export type Entity = "companies" | "deals";
 export type ImportRow = ImportCompanyRow & ImportDealRow;
@@ -136,11 +136,32 @@ const FOREIGN: Record<Entity, Partial<Record<ForeignKey, string>>> = {
   },
 };
 
-/** Headers of quotes, the best first. They mean the value of a deal if no column is called "Value" or "Amount". */
-const TOTALS =
-  "nettobetrag, montant ht, total ht, total, totale, totaal, gesamtbetrag, bruttobetrag, montant ttc, total ttc".split(
-    ", ",
-  );
+const TOTAL = wordSet(
+  "total totale totaal gesamt gesamtbetrag gesamtsumme summe betrag amount montant nettobetrag bruttobetrag netto brutto",
+);
+const BEFORE_TAX = wordSet("net netto nettobetrag ht excl excluding exkl");
+const WITH_TAX = wordSet("gross brutto bruttobetrag ttc incl including inkl");
+const BESIDE_TOTAL = BEFORE_TAX.union(WITH_TAX).union(
+  wordSet("grand quote estimate eur usd gbp cad aud nzd chf"),
+);
+const TAX = wordSet("tax gst vat btw mwst ust");
+
+/**
+ * Finds the total in a list of quotes, best before taxes. Returns -1 if there is none. All words have to be known, so
+ * neither "Total hours" nor "Total tax" counts.
+ */
+function findTotal(headers: readonly string[]): number {
+  const ranks = headers.map((header) => {
+    const words = new Set(foldText(header).match(/\p{L}+/gu));
+    const has = (some: Set<string>) => !words.isDisjointFrom(some);
+    const isAboutTax = has(BEFORE_TAX) || has(WITH_TAX);
+    const known = isAboutTax ? BESIDE_TOTAL.union(TAX) : BESIDE_TOTAL;
+    if (!has(TOTAL) || !words.isSubsetOf(TOTAL.union(known))) return Infinity;
+    return has(BEFORE_TAX) ? 0 : has(WITH_TAX) ? 2 : 1;
+  });
+  const best = Math.min(...ranks);
+  return best === Infinity ? -1 : ranks.indexOf(best);
+}
 
 /** Some programs put the type of record before each header, as in "Deal - Title". */
 const RECORD_PREFIX = /^(?:deal|organization) - /i;
@@ -175,9 +196,8 @@ export function guessEntityColumns(entity: Entity, headers: readonly string[]): 
     keys[i] = take(({ key }) => key === FOREIGN[entity][foreign]);
   }
   if (entity === "deals" && !keys.includes("value") && !keys.includes("value_cents")) {
-    const folded = plain.map((header) => foldText(plainHeader(header)));
-    const total = TOTALS.map((name) => folded.indexOf(name)).find((column) => column >= 0);
-    if (total !== undefined) keys[total] = "value";
+    const total = findTotal(plain);
+    if (total >= 0) keys[total] = "value";
   }
   // A deal needs a name. Without a better column, it is called like its customer.
   const customer = keys.indexOf("contact");
