@@ -42,13 +42,13 @@ test.each([
 });
 
 test.each([
-  ["grace.cote", false],
-  ["Grace_Cote", false],
-  ["mike77", false],
-  ["(416) 555-0111", false],
-  ["anne-marie", true],
-  ["A.J.", true],
-])("somebody is greeted as %s: %s", (first_name, isOwn) => {
-  const person = { first_name, email: `${first_name.toLowerCase().replace(/\.$/, "")}@x.example` };
-  expect(hasOwnFirstName(person)).toBe(isOwn);
+  ["grace.cote", "grace.cote@x.example", false],
+  ["grace.cote", "a-later-address@x.example", false],
+  ["Grace_Cote", "grace_cote@x.example", false],
+  ["mike77", "mike77@x.example", false],
+  ["(416) 555-0111", null, false],
+  ["anne-marie", "anne-marie@x.example", true],
+  ["A.J.", "a.j@x.example", true],
+])("%s with the address %s has a first name: %s", (first_name, email, isOwn) => {
+  expect(hasOwnFirstName({ first_name, email })).toBe(isOwn);
 });

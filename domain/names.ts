@@ -95,10 +95,14 @@ interface NamedPerson {
 
 /**
  * Returns false for contacts without a name, who are called by their number or by the first part of their address. Such a
- * part may also be a name, as in anne-marie@…, but not with dots, underscores or digits.
+ * part may also be a name, as in anne-marie@…, but not with dots, underscores or digits. "grace.cote" is none either if
+ * the address has changed since.
  */
 export function hasOwnFirstName({ first_name, last_name, email }: NamedPerson): boolean {
   const name = first_name ?? "";
   if (last_name || !/[._\d]/.test(name)) return true;
-  return /\p{L}/u.test(name) && !email?.toLowerCase().startsWith(`${name.toLowerCase()}@`);
+  const isFromAddress =
+    email?.toLowerCase().startsWith(`${name.toLowerCase()}@`) ||
+    /^[\p{Ll}\d]+([._][\p{Ll}\d]+)+$/u.test(name);
+  return /\p{L}/u.test(name) && !isFromAddress;
 }
