@@ -4,8 +4,8 @@ import type { Tx } from "../core/store/account.ts";
 import { timeAfter } from "../core/store/times.ts";
 import { leaveOut } from "./left-out.ts";
 import { allWorkflows, type Workflow } from "./rows.ts";
-import { continueRun, findRun, type Run } from "./runs.ts";
-import { planFiring } from "./schedule.ts";
+import { beginRun, continueRun, findRun, type Run } from "./runs.ts";
+import { nextFiring, planFiring } from "./schedule.ts";
 
 /**
  * Call this before a backup replaces everything, because the records of newer runs are deleted with it. Older runs continue,
@@ -20,8 +20,20 @@ export function planRestoredWorkflows(tx: Tx): void {
   tx.run("DELETE FROM workflow_runs WHERE workflow_id NOT IN (SELECT id FROM workflows)");
   for (const workflow of allWorkflows(tx)) {
     planFiring(tx, workflow);
+    leaveOutPassedTime(tx, workflow);
     planRestoredRuns(tx, workflow);
   }
+}
+
+/** If a workflow was planned for a single time, which has passed since the backup was made, it may have run since, or not. */
+function leaveOutPassedTime(tx: Tx, workflow: Workflow): void {
+  if (workflow.trigger_config?.recurrence !== "one_time" || workflow.last_fired_at) return;
+  const planned = nextFiring(workflow, 0);
+  if (planned === undefined || planned > Date.parse(tx.now)) return;
+  const at = new Date(planned).toISOString();
+  tx.run("UPDATE workflows SET last_fired_at = ? WHERE id = ?", at, workflow.id);
+  const run = findRun(tx, beginRun(tx, workflow, { triggered_by: "schedule", at }));
+  if (run?.status === "running") leaveOut(tx, workflow, [run], "restored");
 }
 
 /** Runs that were here before have a job, and stay as they are. */

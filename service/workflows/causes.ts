@@ -14,9 +14,6 @@ import type { Run, RunStart } from "./runs.ts";
 /** Followed by a hash of the address at the other end, because a program may answer there, too. */
 const MESSAGE = "message";
 
-/** The cause of runs that a person has started for several contacts at once. */
-export const TOGETHER = "together";
-
 export const isMessage = (event: string): boolean => /^(sms|email|call|voicemail)\./.test(event);
 
 export function markSender(tx: Tx, { triggered_by, payload }: RunStart): string[] {

@@ -9,11 +9,12 @@ import { isShortWait } from "../../domain/workflows/waits.ts";
 import { zonedTimeToInstant } from "../../domain/zones.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import type { Tx } from "../core/store/account.ts";
+import { CAN_WAIT } from "../core/store/change.ts";
 import type { About } from "../core/store/messages.ts";
 import { timeAfter } from "../core/store/times.ts";
 import type { MaxWait } from "../sending/replies-fetched.ts";
 import { hasSetHours, isLate, nextSendTime } from "../sending/workflow-times.ts";
-import { isMessage, TOGETHER } from "./causes.ts";
+import { isMessage } from "./causes.ts";
 import { findWorkflow } from "./rows.ts";
 import type { Run } from "./runs.ts";
 import { fill } from "./steps/context.ts";
@@ -108,7 +109,7 @@ export function daytimeNeed(tx: Tx, run: Run): About["needsDaytime"] {
     const planned = Date.parse(due_at ?? tx.now);
     return nextOpenTime(DAYTIME, planned, accountZone(tx)) === planned ? "abroad" : undefined;
   }
-  const canWait = triggered_by === "schedule" || has_waited_days || causes.includes(TOGETHER);
+  const canWait = triggered_by === "schedule" || has_waited_days || causes.includes(CAN_WAIT);
   return canWait ? "everywhere" : undefined;
 }
 

@@ -60,7 +60,7 @@ function describe(tx: Tx, { run, steps }: Missed): string | undefined {
     if (type !== "create_task") return label;
     return `${label} “${fillTemplateVariables(config.title ?? "", {}, inWords(tx, values))}”`;
   });
-  return `${subjectOf(values) || `Started at ${clockTime(tx, run.created_at)}`}: ${labels.join(", ")}`;
+  return `${subjectOf(values) || `Due ${clockTime(tx, run.due_at ?? run.created_at)}`}: ${labels.join(", ")}`;
 }
 
 function subjectOf({ contact, entity }: RunValues): string {

@@ -1,6 +1,7 @@
 /** After a restore, workflows go on, but customers get nothing twice. */
 
 import { expect, test } from "vitest";
+import type { WorkflowDefinition } from "../../domain/api/workflows.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { backupOf, password, restore } from "../data/testing.ts";
 import { mailAccount, mailTest, rawMail } from "../email/testing.ts";
@@ -114,6 +115,30 @@ test.each([
     expect(tasks.map(({ title }) => title)).toEqual(expected);
   },
 );
+
+test("a schedule for one day that has passed since the backup is named, because nobody may have been told", async () => {
+  const on = testService();
+  const [old, fresh] = [await on.signUp(), await on.signUp()];
+  const trigger_config = { recurrence: "one_time", run_at: "2027-03-03T09:00", timezone: "UTC" };
+  const call = step("create_task", { title: "Call all about the new prices" });
+  const planned = { name: "New prices", trigger_type: "scheduled", trigger_config, steps: [call] };
+  await workflowsOf(old, on).create(planned as Partial<WorkflowDefinition>);
+  const data = await backupOf(old);
+  on.setTime(5 * DAY_MS);
+  const workflows = workflowsOf(fresh, on);
+  for (const mode of ["replace", "merge"]) {
+    await restore(fresh, { data, mode, password });
+    await workflows.settle();
+  }
+  expect(fresh.account.all("SELECT title, description FROM tasks")).toEqual([
+    {
+      title: "The workflow “New prices” may have left people out",
+      description: expect.stringMatching(
+        /\n\nDue 2027-03-03 09:00: Create task “Call all about the new prices”$/,
+      ),
+    },
+  ]);
+});
 
 mailTest("emails that are newer than the backup aren't answered again either", async () => {
   const { client, halvery, connect, fetch, receive } = await mailAccount();

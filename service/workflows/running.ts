@@ -10,10 +10,11 @@ import type { Job, JobContext, JobHandler } from "../core/jobs/jobs.ts";
 import { Refusal } from "../core/refusal.ts";
 import type { Account, Actor, Tx } from "../core/store/account.ts";
 import { actingAs, causedBy } from "../core/store/acting.ts";
+import { CAN_WAIT } from "../core/store/change.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { waitUntilFree } from "../core/store/wait-until-free.ts";
 import { assertRepliesFetched } from "../sending/replies-fetched.ts";
-import { maxWaitForReplies } from "./deadlines.ts";
+import { daytimeNeed, maxWaitForReplies } from "./deadlines.ts";
 import { leaveOut } from "./left-out.ts";
 import { intoArm, nextStep } from "./next-step.ts";
 import { findWorkflow, type Workflow } from "./rows.ts";
@@ -149,11 +150,15 @@ function doStep(tx: Tx, active: ActiveRun, step: WorkflowStep): HasStopped {
   }
   const context = {
     ...stepContext(tx, run, step),
-    tx: causedBy(actingAs(tx, actorOf(workflow)), run.causes),
+    tx: causedBy(actingAs(tx, actorOf(workflow)), causesOf(tx, run)),
   };
   const act = ACTIONS[step.type as keyof typeof ACTIONS];
   return finishStep(tx, active, step, act(context));
 }
+
+/** Another workflow may start with the tag that this run adds. Its texts can wait if those of this run can. */
+const causesOf = (tx: Tx, run: Run): string[] =>
+  daytimeNeed(tx, run) === "everywhere" ? [...new Set([...run.causes, CAN_WAIT])] : run.causes;
 
 export const actorOf = ({ id, name }: Workflow): Actor => ({ kind: "workflow", id, name });
 

@@ -10,12 +10,12 @@ import type { Job } from "../core/jobs/jobs.ts";
 import { rowsAddedBy, withUndo } from "../core/records/undo.ts";
 import { refuse } from "../core/refusal.ts";
 import type { Account, Tx } from "../core/store/account.ts";
+import { CAN_WAIT } from "../core/store/change.ts";
 import { writeInChunks } from "../core/store/chunks.ts";
 import { cancelEmail } from "../email/write.ts";
 import { rescheduleWaiting } from "../sending/workflow-times.ts";
 import { ADDING_TAGS, type TaggedContact, tagsAddedBy } from "../tags/tags.ts";
 import { cancelText } from "../texts/waiting.ts";
-import { TOGETHER } from "./causes.ts";
 import { type Workflow, workflowById, workflowsStartedBy } from "./rows.ts";
 import { beginRun, endRun, findRun, type Run } from "./runs.ts";
 import { correctResult } from "./sent-messages.ts";
@@ -42,7 +42,7 @@ export async function startTogether(account: Account, batch: string, id: string)
   const startFor = (tx: Tx, contacts: TaggedContact[]) => {
     for (const payload of contacts) {
       const about = { type: "contact", id: payload.contact_id };
-      beginRun(tx, workflow, { triggered_by: EVENT, about, payload, causes: [TOGETHER] });
+      beginRun(tx, workflow, { triggered_by: EVENT, about, payload, causes: [CAN_WAIT] });
     }
   };
   await writeInChunks(
