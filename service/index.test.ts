@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { createServer } from "node:net";
 import { hostname, tmpdir } from "node:os";
@@ -211,6 +211,20 @@ test("a copy that is made while it runs is complete, and can replace it", async 
   expect(rows[0]?.[1]).toBeGreaterThanOrEqual(before);
   const again = await text(folder.run(["copy", copy]).stderr);
   expect(again).toContain("There is something at");
+});
+
+test("a copy with a damaged file reports an error, so that scripts keep their older copies", async () => {
+  const folder = dataFolder();
+  const { child, call } = await folder.start();
+  await call("POST", "/signup", maya);
+  await kill(child);
+  const accounts = join(folder.dataDir, "accounts");
+  const file = join(accounts, readdirSync(accounts).find((name) => name.endsWith(".db")) ?? "");
+  writeFileSync(file, "no database".repeat(1_000));
+  const copying = folder.run(["copy", join(folder.dataDir, "copy")]);
+  expect(await text(copying.stderr)).toContain(file);
+  expect(copying.exitCode ?? (await once(copying, "exit"))[0]).toBe(1);
+  expect(existsSync(join(folder.dataDir, "copy/directory.db"))).toBe(true);
 });
 
 test("a mistyped command is refused, and doesn't start the service", async () => {

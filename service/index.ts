@@ -67,8 +67,13 @@ async function runCommand(): Promise<void> {
     console.log(dropTwoFactor(dataDir, subject));
   } else if (command === "copy" && subject && !change) {
     const damaged = await copyData(dataDir, subject);
+    // The command fails, so that scripts don't delete older copies in which these files may be whole.
+    if (damaged.length > 0) {
+      throw new Error(
+        `The copy is in ${subject}, but these files are damaged, and so are their copies:\n${damaged.join("\n")}`,
+      );
+    }
     console.log(`${subject} holds all that was in ${dataDir}.`);
-    for (const path of damaged) console.error(`This file is damaged, and so is its copy: ${path}`);
   } else if (command === "export" && subject && change) {
     await exportAccount(dataDir, subject, change);
     console.log(`${change} holds the records of ${subject}.`);
