@@ -53,3 +53,21 @@ test("an address that was removed from the contact gets nothing more, and a new 
   service.setTime("2027-03-07T15:00:10.000Z");
   expect(await news()).toEqual(["ruth@new.test Reminder: Site visit"]);
 });
+
+test("an upcoming appointment takes the address of a contact who is merged into its guest", async () => {
+  const mails = await mailServer();
+  const { maya, book, service } = await shop({}, { HALVERY_SMTP_URL: mails.url });
+  await book("2027-03-09T15:00:00.000Z");
+  const [{ id: keep_id } = { id: "" }] = maya.account.all<{ id: string }>(
+    "SELECT id FROM contacts",
+  );
+  await maya.call("PATCH", `/contacts/${keep_id}`, { email: null, phone: null });
+  const ruth = { first_name: "Ruth", email: "ruth@new.test" };
+  const { body } = await maya.call<{ contact: { id: string } }>("POST", "/contacts", ruth);
+  await maya.call("POST", "/contacts/merge", { keep_id, merge_ids: [body.contact.id] });
+  for (let minute = 0; minute < 4; minute++) {
+    await service.service.tick();
+    service.setTime(60_000);
+  }
+  expect(mails.all().map((mail) => /^To: (.*)$/m.exec(mail)?.[1])).toEqual(["ruth@new.test"]);
+});

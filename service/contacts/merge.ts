@@ -6,6 +6,7 @@ import { phoneKey, smsPhoneOf } from "../../domain/phone.ts";
 import { foldText } from "../../domain/text.ts";
 import { recalculateDrafts } from "../billing/drafts.ts";
 import { mergeProfiles } from "../billing/setup/profiles.ts";
+import { readdressGuest } from "../calendar/corrected-address.ts";
 import { renameGuest } from "../calendar/titles.ts";
 import { refreshSearch } from "../core/records/search.ts";
 import { keepMerged } from "../core/records/undo.ts";
@@ -90,6 +91,7 @@ function takeOver(tx: Tx, keptRow: ContactRecord, otherRow: ContactRecord): void
   moveUniqueRows(tx, kept.id, other.id);
   keepMerged(tx, kept.id, other.id);
   update(tx, "contacts", kept.id, { ...filled });
+  readdressGuest(tx, keptRow, contactById(tx, kept.id));
 }
 
 function deleteMerged(tx: Tx, kept: ContactRecord, other: ContactRecord): void {
