@@ -206,6 +206,7 @@ test.each([
     await page.getByText("Start “Follow-up” for 2 contacts?").waitFor();
     await page.getByRole("button", { name: answer }).click();
     await page.getByText("Added 1 tag to 3 contacts.").waitFor();
+    expect(await page.locator("[data-front=true]").innerText()).toContain("Undo");
     expect(started).toEqual(expected);
   },
 );

@@ -70,8 +70,9 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
     const message = isAdding
       ? `Added ${tagged} to ${people}.`
       : `Removed ${tagged} from ${people}.`;
-    showUndoToast(message, () => apiClient.import.undo(batch));
     onDone();
+    // Last, because a later notice would cover "Undo".
+    showUndoToast(message, () => apiClient.import.undo(batch));
     onClose();
   }
 
