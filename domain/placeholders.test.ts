@@ -55,9 +55,9 @@ test("a stored day is written in words, except in links, and nobody is greeted b
   expect(fill({ country: "IE" })).toContain("Saturday 20 March 2027");
   expect(fill({ isData: true })).toBe("Hi grace.cote, your photos of 2027-03-20 (2027-03-99)");
   const typed =
-    "Dear {{full_name}}, see https://x.example/?for={{ first_name | you }}&day={{cf.wedding}}";
+    "Dear {{full_name}}, see https://x.example/?for={{ first_name | you }}&day={{cf.wedding}}{{none| a b}}";
   expect(fillTemplateVariables(typed, contact)).toBe(
-    "Dear, see https://x.example/?for=grace.cote&day=2027-03-20",
+    "Dear, see https://x.example/?for=grace.cote&day=2027-03-20a%20b",
   );
 });
 

@@ -113,10 +113,13 @@ export function fillTemplateVariables(
     read ? FILLED_PATH : FILLED,
     (_, name: string, fallback: string | undefined, stop = "", at: number) => {
       if (limit.left <= 0) return stop;
-      const isData = options.isData || isInAddress(text, at);
+      const isInLink = !options.isData && isInAddress(text, at);
+      const isData = options.isData || isInLink;
       const found = read?.(name.trim(), isData) ?? fieldOf(name, contact, { ...options, isData });
       limit.left -= found.length;
-      const value = applyTemplateFallback(fallback, found);
+      const filledIn = applyTemplateFallback(fallback, found);
+      // A link would end at a blank.
+      const value = isInLink ? filledIn.replace(/\s+/g, "%20") : filledIn;
       if (value === "" && !isData) return GAP + stop;
       return encode(value) + (value.endsWith(".") ? "" : stop);
     },
