@@ -86,16 +86,19 @@ export function payloadOf(
   return isDeal && payload ? { ...payload, ...nameAndAmount(db, payload) } : payload;
 }
 
-/**
- * Returns undefined if the record was deleted. Kinds without a reader here return the payload of the event, and so do
- * cancelled meetings, because cancelling deletes them.
- */
+/** Returns undefined if the record was deleted. Kinds without a reader here return the payload of the event. */
 export function recordOf(db: Source, subject: Subject) {
   const { entity_type: type, entity_id: id, event } = subject;
   if (!type || !id) return {};
   const payload = (subject.payload ?? {}) as Values;
-  const isRead = Object.hasOwn(READERS, type) && event !== "meeting.cancelled";
-  return isRead ? readRecord(db, type, id, payload) : payload;
+  if (event === "meeting.cancelled") return readCancelled(db, id, payload);
+  return Object.hasOwn(READERS, type) ? readRecord(db, type, id, payload) : payload;
+}
+
+/** Cancelling deletes the meeting, so its event has the values. Its guest may have been merged with another contact since. */
+function readCancelled(db: Db, id: string, payload: Values): Values {
+  const guest = db.get<Values>("SELECT contact_id FROM tasks WHERE id = ?", id);
+  return { ...payload, ...guest };
 }
 
 function contactIdOf({ entity_type, entity_id, payload }: Subject, entity: Values): string | null {

@@ -208,6 +208,14 @@ test("who cancels a meeting gets the answer, and the follow-up a day later", asy
   await on.service.fetch(cancelPage);
   on.setTime("2027-03-01T17:00:00Z");
   await workflows.settle();
+  // She had booked with another address than usual.
+  const contacts = client.account.all<{ id: string }>("SELECT id FROM contacts");
+  const { body } = await client.call<{ contact: { id: string } }>("POST", "/contacts", {
+    first_name: "Ruth",
+    phone: ADA,
+  });
+  const merge_ids = contacts.map((contact) => contact.id);
+  await client.call("POST", "/contacts/merge", { keep_id: body.contact.id, merge_ids });
   on.setTime(DAY_MS + HOUR_MS);
   await workflows.settle();
   expect((await workflows.runs(id))[0]?.status).toBe("completed");
