@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { daytimeFor, openDaytimeFor } from "./quiet-hours.ts";
+import { DAYTIME, daytimeFor, openDaytimeFor } from "./quiet-hours.ts";
 
 test.each([
   ["noon in New York", "+12125550100", "2027-03-01T17:00:00Z", "2027-03-01T17:00:00Z"],
@@ -21,6 +21,12 @@ test.each([
   ],
 ])("%s", (_, phone, from, at) => {
   expect(daytimeFor(phone, from, "Europe/Paris")).toBe(at);
+});
+
+test("a text from New York to a Russian number comes by day in New York and Moscow", () => {
+  const from = "2027-03-01T02:00:00Z";
+  const time = openDaytimeFor("+79161234567", from, "America/New_York", DAYTIME);
+  expect(time).toBe("2027-03-01T13:00:00.000Z");
 });
 
 test.each([

@@ -61,8 +61,11 @@ function zonesOfPhone(phone: string, ownZone: string): string[] {
 }
 
 /** Returns the first time from `from` on at which the recipient has daytime. */
-export function daytimeFor(phone: string, from: string, ownZone: string): string {
-  const zones = zonesOfPhone(phone, ownZone);
+export const daytimeFor = (phone: string, from: string, ownZone: string): string =>
+  daytimeIn(zonesOfPhone(phone, ownZone), from);
+
+/** Returns `from` itself if it is day then, so that callers can compare the two. */
+function daytimeIn(zones: string[], from: string): string {
   let time = Temporal.Instant.from(from);
   // Morning in one zone may be night in the next one, so it tries again. If a country is so wide that no time fits all
   // its zones, the last one is used.
@@ -76,6 +79,9 @@ export function daytimeFor(phone: string, from: string, ownZone: string): string
     : new Date(time.epochMilliseconds).toISOString();
 }
 
+/** Where most people live in countries that are so wide that some places abroad never have day when all of them do. */
+const MAIN_ZONES = ["Europe/Moscow", "Australia/Sydney"];
+
 /**
  * Like `daytimeFor`, but also within the sender's own hours. If these are never in the recipient's daytime, such as 9
  * to 11 in New York for Vancouver, they are applied in the recipient's time zone.
@@ -86,39 +92,31 @@ export function openDaytimeFor(
   ownZone: string,
   hours: SendWindow | null,
 ): string {
-  const [there = ownZone] = zonesOfPhone(phone, ownZone);
+  const zones = zonesOfPhone(phone, ownZone);
+  const main = zones.filter((zone) => MAIN_ZONES.includes(zone));
+  const [there = ownZone] = [...main, ...zones];
   return (
-    commonTime(phone, from, ownZone, hours, ownZone) ??
-    commonTime(phone, from, ownZone, hours, there) ??
-    commonTime(phone, from, ownZone, hours && { ...hours, start_hour: 0, end_hour: 24 }, there) ??
-    daytimeFor(phone, from, ownZone)
+    commonTime(zones, from, hours, ownZone) ??
+    (main.length > 0 ? commonTime(main, from, hours, ownZone) : undefined) ??
+    commonTime(zones, from, hours, there) ??
+    commonTime(zones, from, hours && { ...hours, start_hour: 0, end_hour: 24 }, there) ??
+    daytimeIn(zones, from)
   );
 }
 
-/**
- * Like `openDaytimeFor`, but if the number may be in the sender's own time zone, only the sender's hours count. Otherwise a
- * shop in Moscow would wait until it is day in all of Russia.
- */
-export function openTimeForBoth(
-  phone: string,
-  from: string,
-  ownZone: string,
-  hours: SendWindow,
-): number {
-  const now = Temporal.Instant.from(from);
-  const clockIn = (zone: string) => now.toZonedDateTimeISO(zone).offset;
-  const mayBeNear = zonesOfPhone(phone, ownZone).some((zone) => clockIn(zone) === clockIn(ownZone));
-  if (mayBeNear) return nextOpenTime(hours, now.epochMilliseconds, ownZone);
-  return Date.parse(openDaytimeFor(phone, from, ownZone, hours));
+/** Whether a phone number may be in a place whose clocks now show the sender's own time. */
+export function mayBeNear(phone: string, now: string, ownZone: string): boolean {
+  const clockIn = (zone: string) => Temporal.Instant.from(now).toZonedDateTimeISO(zone).offset;
+  return zonesOfPhone(phone, ownZone).some((zone) => clockIn(zone) === clockIn(ownZone));
 }
 
 /** A longer search finds nothing new, because each week is like the last one. */
 const MAX_SEARCH_MS = 8 * DAY_MS;
 
+/** Returns the first time that is within the hours, and by day in all zones. */
 function commonTime(
-  phone: string,
+  zones: string[],
   from: string,
-  ownZone: string,
   hours: SendWindow | null,
   hoursZone: string,
 ): string | undefined {
@@ -126,7 +124,7 @@ function commonTime(
   while (Date.parse(time) - Date.parse(from) < MAX_SEARCH_MS) {
     const opens = nextOpenTime(hours, Date.parse(time), hoursZone);
     const open = opens === Date.parse(time) ? time : new Date(opens).toISOString();
-    const day = daytimeFor(phone, open, ownZone);
+    const day = daytimeIn(zones, open);
     if (day === time) return time;
     time = day;
   }

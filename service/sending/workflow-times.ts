@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { hasOpenHours, nextOpenTime, nextTime, type SendWindow } from "../../domain/due-times.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
-import { DAYTIME, openDaytimeFor, openTimeForBoth } from "../../domain/quiet-hours.ts";
+import { DAYTIME, mayBeNear, openDaytimeFor } from "../../domain/quiet-hours.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { type Job, schedule } from "../core/jobs/jobs.ts";
 import { readSetting } from "../core/settings/stored.ts";
@@ -92,7 +92,11 @@ export function nextSendTime(
     return open < Date.parse(until) ? open : time;
   }
   if (channel === "email" || !needsDaytime) return nextOpenTime(hours, time, zone);
-  return openTimeForBoth(to, from, zone, hours ?? DAYTIME);
+  // A shop in Moscow mustn't wait until it is day in all of Russia.
+  if (!mayBeNear(to, from, zone)) {
+    return Date.parse(openDaytimeFor(to, from, zone, hours ?? DAYTIME));
+  }
+  return nextOpenTime(hours ?? (needsDaytime === "everywhere" ? DAYTIME : null), time, zone);
 }
 
 interface DueMessage {
@@ -126,7 +130,20 @@ export function nextAllowedTime(
   const isOfToday = !planned || dayOf(planned) === dayOf(tx.now);
   const isOpen = nextSendTime(tx, tx.now, message) <= Date.parse(tx.now);
   if (isOpen && isOfToday) return undefined;
-  return reserveTime(tx, { ...message, wanted: tx.now, isForStranger });
+  const request = { ...message, wanted: tx.now, isForStranger };
+  if (planned) releaseTime(tx, request, planned);
+  return reserveTime(tx, request);
+}
+
+/** Makes room for another message on the day for which this one was planned. Call it before `reserveTime` gives it a new time. */
+function releaseTime(tx: Tx, message: TimeRequest, planned: string): void {
+  // Such a message found no day with room, so it was never counted.
+  if (planned === message.until) return;
+  tx.run(
+    "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
+    countKey(message, message.channel),
+    dateKeyInZone(Date.parse(planned), accountZone(tx)),
+  );
 }
 
 /** True if more than an hour has passed, for example because the computer was off. Then a text can wait for the day, too. */
@@ -155,23 +172,14 @@ export function rescheduleWaiting(tx: Tx, cancelled: readonly string[] = []): vo
     const stored: { isForStranger?: boolean } = JSON.parse(payload);
     const channel: MessageChannel = isText ? "text" : "email";
     const { isForStranger } = stored;
-    const request = { channel, to, until, isForDay, needsDaytime, isForStranger };
+    const request = { channel, to, until, isForDay, needsDaytime, isForStranger, wanted: tx.now };
     return { ...job, payload: stored, table, request };
   });
-  const zone = accountZone(tx);
-  for (const { due_at, request } of messages) {
-    // Such a message found no day with room, so it was never counted.
-    if (due_at === request.until) continue;
-    tx.run(
-      "UPDATE sending_counts SET count = count - 1 WHERE what = ? AND period = ? AND count > 0",
-      countKey(request, request.channel),
-      dateKeyInZone(Date.parse(due_at), zone),
-    );
-  }
+  for (const { due_at, request } of messages) releaseTime(tx, request, due_at);
   const leaving = new Set(cancelled);
   for (const { kind, key, payload, table, request } of messages) {
     if (leaving.has(key)) continue;
-    const dueAt = reserveTime(tx, { ...request, wanted: tx.now });
+    const dueAt = reserveTime(tx, request);
     schedule(tx, { kind, key, dueAt, payload });
     update(tx, table, key, { scheduled_send_at: dueAt });
   }

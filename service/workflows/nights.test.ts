@@ -1,7 +1,7 @@
 /** Which texts of workflows wait for the day, also if the shop has set no hours, and which are sent at night, too. */
 import { expect, test } from "vitest";
 import type { WorkflowDefinition } from "../../domain/api/workflows.ts";
-import { ADA, step, textingShop } from "./testing.ts";
+import { ADA, MONDAY_TO_FRIDAY, step, textingShop } from "./testing.ts";
 
 const NEW_YORK = "+12125550111";
 const text = step("send_sms", { body: "Hi" });
@@ -98,6 +98,10 @@ test.each<[string, Case]>([
     },
   ],
   [
+    "“Open today” is sent if the computer is opened soon after its time",
+    { trigger: daily("20:45"), added: "01 22:00", on: ["02 21:20"], sent: ["02 21:20"] },
+  ],
+  [
     "“Open today” isn't sent if it was held up until night",
     {
       trigger: daily("18:30"),
@@ -119,4 +123,33 @@ test.each<[string, Case]>([
     await workflows.settle();
   }
   expect(sentTexts()).toEqual(sent.map((time) => `03-${time} Hi`));
+});
+
+test("a text that follows from another workflow after days wakes nobody either", async () => {
+  const { on, client, workflows, sentTexts } = await textingShop();
+  await workflows.on("contact.created", aDay, step("apply_tag", { tag_name: "Old" }));
+  await workflows.on("tag.applied", text);
+  on.setTime("2027-03-01T22:40:00Z");
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  for (const time of ["01T22:41", "02T22:42", "03T08:00"]) {
+    on.setTime(`2027-03-${time}:00Z`);
+    await workflows.settle();
+  }
+  expect(sentTexts()).toEqual(["03-03 08:00 Hi"]);
+});
+
+test("texts that wait for the day abroad count once for the daily limit", async () => {
+  const { on, client, workflows, sentTexts } = await textingShop();
+  await client.call("PUT", "/workflows/send-window", { window: MONDAY_TO_FRIDAY });
+  await client.call("PUT", "/workflows/send-caps", { sms: 2 });
+  await workflows.on("contact.created", text);
+  on.setTime("2027-03-01T20:00:00Z");
+  for (const phone of [NEW_YORK, "+12125550112"]) {
+    await client.call("POST", "/contacts", { first_name: "Ada", phone });
+  }
+  for (const time of ["01T20:01", "02T09:00", "02T13:00"]) {
+    on.setTime(`2027-03-${time}:00Z`);
+    await workflows.settle();
+  }
+  expect(sentTexts()).toEqual(["03-02 13:00 Hi", "03-02 13:00 Hi"]);
 });

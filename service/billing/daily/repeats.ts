@@ -11,7 +11,8 @@ import { type JobHandler, schedule } from "../../core/jobs/jobs.ts";
 import { Refusal, refuse } from "../../core/refusal.ts";
 import { accountDay } from "../../core/settings/zone.ts";
 import { type Account, insert, softDelete, type Tx, update } from "../../core/store/account.ts";
-import { actingAs } from "../../core/store/acting.ts";
+import { actingAs, causedBy } from "../../core/store/acting.ts";
+import { CAN_WAIT } from "../../core/store/change.ts";
 import type { Db } from "../../core/store/sqlite.ts";
 import { customerOf } from "../customers.ts";
 import { addInvoice, invoiceById, issueInvoice } from "../invoices.ts";
@@ -189,7 +190,7 @@ function runSchedule(tx: Tx, id: string, waitedForNumber: boolean): boolean {
     if (numbering(tx, "invoice").is_unsure) {
       throw refuse("CONFLICT", UNNUMBERED, { problem_code: "NUMBER_UNSURE" });
     }
-    issueInvoice(actingAs(tx, by), copyId);
+    issueInvoice(causedBy(actingAs(tx, by), [CAN_WAIT]), copyId);
     scheduleSending(tx, copyId, by);
   }
   const next_run_date = nextRepeatDate(row.first_date, row.frequency, row.next_run_date);

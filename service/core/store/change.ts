@@ -10,6 +10,8 @@ import { newId } from "./new-id.ts";
 /** Causes of an event that came from a public page, or from an unsigned request to a webhook. Anybody can use these. */
 export const GUEST = "guest";
 export const ANYBODY = "anybody";
+/** The cause of events that nobody awaits, such as an invoice that repeats. Texts that follow from them wait for the day. */
+export const CAN_WAIT = "can wait";
 
 export function doorOf({ by }: Pick<Tx, "by">): string[] {
   if (by?.kind === "guest") return [GUEST];

@@ -13,8 +13,8 @@ export interface About {
   /** Sends the message before `until` even on a day, or at an hour, when workflows send nothing. */
   isForDay?: boolean;
   /**
-   * Set for texts that shouldn't wake anybody: "everywhere" if they could as well be sent in the morning, and "abroad" if the
-   * user chose the hour, so that only people in other time zones may be asleep.
+   * Set for texts that mustn't wake anybody: "everywhere" if they could as well be sent in the morning, and "abroad" if the user
+   * chose the hour, so that only people in other time zones may be asleep.
    */
   needsDaytime?: "everywhere" | "abroad";
   /** Anything else that the area has to know for its decision. */
