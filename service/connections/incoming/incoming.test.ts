@@ -684,6 +684,9 @@ test("if a family shares an email address, an update changes the person whom it 
     { first_name: "Karen", last_name: null },
     { first_name: "Jenna", last_name: "Keddy" },
   ]);
+  await call("POST", "/contacts", { last_name: "Keddy", email });
+  await post(url, { event: "contact.update", data: { phone: "+14165550111", email } });
+  expect(people().map(({ phone }) => phone)).toEqual(["+14165550111", null, null]);
 });
 
 test("an unanswered question of a form clears no field", async () => {
