@@ -74,13 +74,13 @@ export function contactWith(
 ): string | null {
   if (!address) return null;
   const found = db.get<{ id: string }>(
-    `SELECT id, instr(?3, ' ' || nullif(replace(folded(trim(first_name)), '-', ' '), '') || ' ') AS named FROM contacts
+    `SELECT id, nullif(instr(?3, ' ' || replace(folded(trim(first_name)), '-', ' ') || ' '), 0) AS named FROM contacts
      WHERE lower(email) IN (SELECT value FROM json_each(?1)) AND deleted_at IS NULL
      ORDER BY id IN (SELECT contact_id FROM email_messages WHERE header_id = ?2) DESC,
-       coalesce(named, 0) = 0, named, created_at, id LIMIT 1`,
+       named NULLS LAST, created_at, id LIMIT 1`,
     spellingsOf(address),
     answered,
-    ` ${foldWords(name)} `,
+    foldWords(name) && ` ${foldWords(name)} `,
   );
   if (found || !answered || AUTOMATIC_SENDER.test(address)) return found?.id ?? null;
   const other = db.get<{ id: string }>(
