@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { DAYTIME, daytimeFor, openDaytimeFor } from "./quiet-hours.ts";
+import { DAYTIME, daytimeFor, mayBeNear, openDaytimeFor } from "./quiet-hours.ts";
 
 test.each([
   ["noon in New York", "+12125550100", "2027-03-01T17:00:00Z", "2027-03-01T17:00:00Z"],
@@ -29,12 +29,21 @@ test("a text from New York to a Russian number comes by day in New York and Mosc
   expect(time).toBe("2027-03-01T13:00:00.000Z");
 });
 
+test("all numbers of Vancouver, Calgary and Winnipeg are near a shop there", () => {
+  const near = { "America/Vancouver": 604, "America/Edmonton": 403, "America/Winnipeg": 204 };
+  for (const [zone, area] of Object.entries(near)) {
+    for (const day of ["2027-01-10", "2027-07-10"]) {
+      expect(mayBeNear(`+1${area}5550100`, `${day}T20:00:00Z`, zone), zone).toBe(true);
+    }
+  }
+});
+
 test.each([
   ["the shop's hours, where they are by day there", "+12125550100", 9, 11, "2027-03-01T14:00"],
-  ["both", "+16045550100", 9, 17, "2027-03-01T16:00"],
+  ["both", "+13105550100", 9, 17, "2027-03-01T16:00"],
   [
     "the hours by the clock there, where the two never meet",
-    "+16045550100",
+    "+13105550100",
     9,
     11,
     "2027-03-01T17:00",

@@ -107,14 +107,14 @@ test("texts are sent by day to everybody who wants some, and replies are counted
 
 const NOON = "2027-03-01T17:00:00Z";
 test("if a campaign's hours are at night for a customer, they get the text on their next morning", async () => {
-  const shop = await runningShop({ Ada: "+14165550111", Van: "+16045550111" });
-  // The account's time zone is UTC. From 2 to 4 pm it is morning in Toronto, and night in Vancouver.
+  const shop = await runningShop({ Ada: "+14165550111", Lou: "+13105550111" });
+  // The account's time zone is UTC. From 2 to 4 pm it is morning in Toronto, and night in Los Angeles.
   shop.on.setTime("2027-03-01T13:00:00Z");
   const sending_window = { days: [1, 2, 3, 4, 5], start_hour: 14, end_hour: 16 };
   const id = await shop.sending({ channel: "sms", content: { body: "Hi" }, sending_window });
   await shop.pass(60, 10 * 60_000);
   const sent = shop.twilio.texts.map(({ to, date_sent }) => `${to} ${date_sent.slice(17, 19)}`);
-  expect(sent.sort()).toEqual(["+14165550111 14", "+16045550111 22"]);
+  expect(sent.sort()).toEqual(["+13105550111 22", "+14165550111 14"]);
   expect((await shop.read(id)).status).toBe("sent");
 });
 
