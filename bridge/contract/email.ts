@@ -254,8 +254,8 @@ export const emailTemplates = group("email_templates", {
 
 export const emailSuppressions = group("emailSuppressions", {
   list: forward<() => { suppressions: EmailSuppression[] }>("GET /email-suppressions"),
-  add: forward<(emails: string[], source?: "manual" | "imported") => SuppressionsAdded>(
-    "POST /email-suppressions {emails, source}",
-  ),
+  add: forward<
+    (emails: string[], source?: "manual" | "imported" | "unsubscribed") => SuppressionsAdded
+  >("POST /email-suppressions {emails, source}"),
   remove: forward<(email: string) => SuppressionRemoved>("DELETE /email-suppressions/:email"),
 });

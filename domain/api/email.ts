@@ -280,6 +280,11 @@ export interface SuppressionsAdded {
   /** Entries that aren't valid email addresses. */
   invalid: string[];
   message: string;
+  /**
+   * The contact whose address was added alone, although it had bounced already. Only the user knows whether this person asked to be
+   * taken off the list. If so, the address is added again as "unsubscribed".
+   */
+  bounced_contact?: string;
 }
 
 export interface SuppressionRemoved {

@@ -245,6 +245,23 @@ export const emailMigrations: Migration[] = [
     run: `CREATE INDEX email_messages_answers ON email_messages (thread_id, received_at)
       WHERE direction = 'outbound' AND deleted_at IS NULL`,
   },
+  {
+    name: "email:past-refusals",
+    writtenAt: "2027-01-02T06:23",
+    // Earlier versions only listed the address. Addresses that were added together may be those that had bounced.
+    run: `
+      WITH listed AS (
+        SELECT lower(email) AS email, source, created_at, count(*) OVER (PARTITION BY source, created_at) AS together
+        FROM email_suppressions WHERE deleted_at IS NULL
+      )
+      INSERT INTO campaign_unsubscribes (id, user_id, contact_id, channel, created_at, updated_at)
+      SELECT lower(hex(randomblob(16))), c.user_id, c.id, 'email', min(l.created_at), min(l.created_at)
+      FROM listed l CROSS JOIN contacts c ON lower(c.email) = l.email AND c.deleted_at IS NULL
+      WHERE (l.source = 'imported' OR (l.source = 'manual' AND l.together = 1))
+        AND l.email NOT IN (SELECT email FROM listed WHERE source = 'bounced')
+        AND c.id NOT IN (SELECT contact_id FROM campaign_unsubscribes WHERE channel = 'email' AND deleted_at IS NULL)
+      GROUP BY c.id`,
+  },
 ];
 
 /** SQLite adds only one column with each statement. */

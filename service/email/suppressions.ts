@@ -7,7 +7,7 @@ import type {
   SuppressionsReply,
 } from "../../domain/api/email.ts";
 import { isEmailAddress } from "../../domain/email-text.ts";
-import { contactName } from "../../domain/rows/sql.ts";
+import { contactName, optedOut } from "../../domain/rows/sql.ts";
 import type { App } from "../core/area.ts";
 import { readBody, text } from "../core/http/read.ts";
 import { permanentRows } from "../core/records/undo.ts";
@@ -20,7 +20,7 @@ type Source = "manual" | "imported" | "unsubscribed" | "bounced";
 
 const additions = z.object({
   emails: z.array(text(1_000)).max(50_000, "holds more than 50,000 addresses"),
-  source: z.enum(["manual", "imported"]).default("manual"),
+  source: z.enum(["manual", "imported", "unsubscribed"]).default("manual"),
 });
 
 export function suppressionRoutes(app: App): void {
@@ -40,14 +40,19 @@ export function suppressionRoutes(app: App): void {
       else invalid.push(email);
     });
     // A typed list may be of addresses that don't work any more, and its people have refused nothing.
-    const areRefusals = source === "imported" || valid.size === 1;
+    const areRefusals = source !== "manual" || valid.size === 1;
     await writeInChunks(c.var.account, [...valid], (tx, some) => {
       for (const email of some) suppress(tx, email, source);
-      if (areRefusals) unsubscribeContacts(tx, some);
+      if (areRefusals) unsubscribeContacts(tx, some, source === "unsubscribed");
     });
+    const [only] = source === "manual" && valid.size === 1 ? valid : [];
     const added = valid.size === 1 ? "1 address added." : `${valid.size} addresses added.`;
     const faulty = invalid.length > 0 ? ` ${invalid.length} could not be read.` : "";
-    return c.json({ invalid, message: added + faulty } satisfies SuppressionsAdded);
+    return c.json({
+      invalid,
+      message: added + faulty,
+      bounced_contact: only ? subscribedContact(c.var.account, only) : undefined,
+    } satisfies SuppressionsAdded);
   });
 
   app.delete("/email-suppressions/:email", (c) => {
@@ -107,16 +112,27 @@ export function suppress(tx: Tx, email: string, source: Source): void {
 
 /**
  * Unsubscribes the contacts who have these addresses, so that they also get no campaigns at another address. If an address
- * has bounced, its contacts get them again once it is corrected.
+ * has bounced, its contacts get them again once it is corrected, unless it is certain that they want none.
  */
-function unsubscribeContacts(tx: Tx, emails: string[]): void {
+function unsubscribeContacts(tx: Tx, emails: string[], isCertain: boolean): void {
   const contacts = tx.all<{ id: string }>(
     `SELECT c.id FROM json_each(?) e
      CROSS JOIN contacts c ON lower(c.email) = e.value AND c.deleted_at IS NULL
-     WHERE e.value NOT IN (SELECT email FROM (${SUPPRESSED_ADDRESSES}) WHERE source = 'bounced')`,
+     WHERE ?2 OR e.value NOT IN (SELECT email FROM (${SUPPRESSED_ADDRESSES}) WHERE source = 'bounced')`,
     JSON.stringify(emails),
+    Number(isCertain),
   );
   for (const { id } of contacts) unsubscribe(tx, id, "email");
+}
+
+/** Returns the name or address of a contact with this address who would get campaigns at another one. */
+function subscribedContact(db: Db, email: string): string | undefined {
+  const contact = db.get<{ name: string }>(
+    `SELECT coalesce(nullif(${contactName("c")}, ''), c.email) AS name FROM contacts c
+     WHERE lower(c.email) = ? AND c.deleted_at IS NULL AND NOT ${optedOut("c", "email")}`,
+    email,
+  );
+  return contact?.name;
 }
 
 function allow(tx: Tx, email: string): void {

@@ -33,6 +33,20 @@ export function EmailSuppressionSettings() {
   const error = list.state === "loading" ? undefined : list.error;
   const shown = all.filter((entry) => matchesSearch([entry.email, entry.contact_name], query));
 
+  async function add(emails: string[]) {
+    const reply = await apiClient.emailSuppressions.add(emails, isImported ? "imported" : "manual");
+    const { bounced_contact: name } = reply;
+    if (!name) return reply;
+    const hasRefused = await confirm({
+      title: `Did ${name} ask for no more newsletters?`,
+      body: "This address was on the list already, because an email to it came back. If they asked, they get none at a new address either.",
+      confirmLabel: "Yes, they asked",
+      cancelLabel: "No",
+      danger: false,
+    });
+    return hasRefused ? apiClient.emailSuppressions.add(emails, "unsubscribed") : reply;
+  }
+
   async function remove({ email }: EmailSuppression) {
     const sure = await confirm({
       title: `Remove ${email} from the suppression list?`,
@@ -62,9 +76,7 @@ export function EmailSuppressionSettings() {
           label="Addresses"
           placeholder="maria@example.com, sam@example.com, or one per line"
           separator={/[\s,;]+/}
-          add={(emails) =>
-            apiClient.emailSuppressions.add(emails, isImported ? "imported" : "manual")
-          }
+          add={add}
           onAdded={list.reload}
           invalidLabel="Not added. These could not be read as email addresses:"
           failed="Could not add those addresses."

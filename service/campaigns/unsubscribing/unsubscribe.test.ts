@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { SuppressionsAdded } from "../../../domain/api/email.ts";
 import { privateToken } from "../../core/guests/private-links.ts";
 import { insert } from "../../core/store/account.ts";
 import { noteRestored } from "../../core/store/restored.ts";
@@ -104,23 +105,25 @@ test("an unsubscribe email with a token of another computer unsubscribes its sen
 
 test("who was put on the do-not-email list by wish gets no campaign at a new address either", async () => {
   const { call, addContacts, account, resend, sending, pass } = await campaignAccount();
-  addContacts(7);
+  addContacts(8);
   const add = (people: number[], source?: string) =>
-    call("POST", "/email-suppressions", {
+    call<SuppressionsAdded>("POST", "/email-suppressions", {
       emails: people.map((person) => `P${person}@x.example`),
       source,
     });
   account.write((tx) => {
-    for (const person of [4, 5]) suppress(tx, `p${person}@x.example`, "bounced");
+    for (const person of [4, 5, 8]) suppress(tx, `p${person}@x.example`, "bounced");
   });
-  await add([1]);
+  expect((await add([1])).body.bounced_contact).toBeUndefined();
   const { body } = await call("GET", "/email-suppressions");
   expect(body.suppressions).toContainEqual(
     expect.objectContaining({ source: "manual", contact_name: "P1" }),
   );
   // These may be addresses that don't work any more.
   await add([2, 3]);
-  await add([4]);
+  // The page asks whether this person wants no more campaigns.
+  expect((await add([4])).body.bounced_contact).toBe("P4");
+  await add([8], "unsubscribed");
   await add([5, 6], "imported");
   account.write((tx) => tx.run("UPDATE contacts SET email = 'new-' || email"));
   await sending();
@@ -131,6 +134,25 @@ test("who was put on the do-not-email list by wish gets no campaign at a new add
   // They get campaigns again if the owner removes their present address from the list.
   expect((await call("DELETE", "/email-suppressions/new-p1@x.example")).status).toBe(200);
   expect(isSuppressed(account, "new-p1@x.example")).toBe(false);
+});
+
+test("the update unsubscribes the contacts whose wish was only noted by their address", async () => {
+  const { call, addContacts, account, on } = await campaignAccount();
+  addContacts(4);
+  account.write((tx) => {
+    suppress(tx, "p1@x.example", "imported");
+    suppress(tx, "p2@x.example", "bounced");
+    suppress(tx, "p2@x.example", "imported");
+  });
+  on.setTime(1_000);
+  const emails = ["p3@x.example", "p4@x.example"];
+  await call("POST", "/email-suppressions", { emails });
+  account.write((tx) => tx.run("DELETE FROM schema_steps WHERE name = 'email:past-refusals'"));
+  on.restart();
+  const unsubscribed = on.service
+    .account(account.id)
+    .all(`SELECT email FROM contacts WHERE id IN (SELECT contact_id FROM campaign_unsubscribes)`);
+  expect(unsubscribed).toEqual([{ email: "p1@x.example" }]);
 });
 
 test("opt-outs of imported contacts are added to the lists, each once", async () => {
