@@ -39,7 +39,7 @@ export function EmailSuppressionSettings() {
     if (!name) return reply;
     const hasRefused = await confirm({
       title: `Did ${name} ask for no more newsletters?`,
-      body: "This address was on the list already, because an email to it came back. If they asked, they get none at a new address either.",
+      body: "This address was on the list already, because an email to it came back. If they asked, they get no newsletters at a new address either. If not, they do.",
       confirmLabel: "Yes, they asked",
       cancelLabel: "No",
       danger: false,
