@@ -23,6 +23,8 @@ test.each([
   ["Nyhetsbrev", "Ja", "Nei"],
   ["Hírlevél", "igen", "nem"],
   ["News.", "1", "0"],
+  ["Suscripción al boletín", "Sí", "No"],
+  ["Ønsker nyhetsbrev", "Ja", "Nei"],
   ["Zgoda marketingowa", "TAK", "NIE"],
   ["IsExcludedFromCampaigns", "false", "true"],
   ["No marketing", "no", "yes"],

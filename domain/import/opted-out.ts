@@ -75,23 +75,24 @@ const isRefusal = (header: string): boolean =>
 
 const NEWSLETTER = wordSet(
   `newsletter newsletters news marketing mailmarketing emailmarketing mailings subscribed werbung werbeeinwilligung infolettre infolettres
-  boletin publicidad marketingowa marketingowe nieuwsbrief nyhetsbrev nyhedsbrev uutiskirje hírlevél bülten ebülten рассылка рассылки メルマガ suscrito`,
+  boletin publicidad marketingowa marketingowe nieuwsbrief nyhetsbrev nyhedsbrev uutiskirje hírlevél bülten ebülten рассылка рассылки メルマガ suscrito
+  emailing newsletterabonnent newsletterem novinek noviniek`,
 );
 /** Count only beside a word for agreement. */
 const MAIL_OR_PRIVACY = wordSet(
-  "email emails mail mails courriel courriels correo gdpr dsgvo rgpd offres angebote ofertas offerte",
+  "email emails mail mails courriel courriels correo gdpr dsgvo rgpd rodo offres angebote ofertas offerte",
 );
 const AGREEMENT = wordSet(
   `accept accepts accepted can may ok agree agrees agreed allow allowed consent permission status subscribe subscriber
   subscription einwilligung erlaubnis erlaubt zustimmung akzeptiert abonniert accepte consentement abonne abonnee
   inscrit inscrite inscription acepta suscrito consentimiento accetta iscritto consenso aceita inscrito consentimento
-  accepteert toestemming samtycke samtykke zgoda souhlas offers promotional promotions`,
+  accepteert toestemming samtycke samtykke zgoda souhlas offers promo promotional promotions receive receives`,
 );
 const OTHER = wordSet(
   `a al alla au aux by contact customer de del des e el electronico en for from get gets has i in is la le les list noticias
-  of our par per por receive receives send signup sms text texts the to via want wants yes no y n ja nein nee nei nej oui non si preference preferences
-  abo aktiv angemeldet anmeldung bestellt empfanger erhalt erhalten erwunscht fur gewunscht na ontvangen receber recevoir recibe
-  recibir recoit ricevere wil`,
+  of our par per por send signed signup up sms text texts the to via want wants yes no y n ja nein nee nei nej oui non si preference preferences
+  abo abonnement abonnent aktiv angemeldet anmeldung bestellt empfanger erhalt erhalten erwunscht feliratkozas fur gewunscht ingeschreven iscrizione na odber onsker ontvangen ontvangt recebe receber recevoir recibe
+  recibir recoit ricevere s suscripcion tilmeldt venue voor wil`,
 );
 const KNOWN = NEWSLETTER.union(MAIL_OR_PRIVACY).union(AGREEMENT).union(OTHER);
 
