@@ -1,5 +1,5 @@
 /** Computes when it is too late for a run, or for its messages. */
-import type { StepConfig } from "../../domain/api/workflows.ts";
+import type { ActionType, StepConfig } from "../../domain/api/workflows.ts";
 import { nextOpenTime } from "../../domain/due-times.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { DAYTIME } from "../../domain/quiet-hours.ts";
@@ -19,6 +19,9 @@ import { findWorkflow } from "./rows.ts";
 import type { Run } from "./runs.ts";
 import { fill } from "./steps/context.ts";
 import { valuesOf } from "./values.ts";
+
+/** The steps that reach people. */
+export const MESSAGE_STEPS: ActionType[] = ["send_sms", "send_email", "ilvy_call"];
 
 /** Runs and messages that are delayed for longer than this are dropped. */
 export const MAX_DELAY_MS = 7 * DAY_MS;
@@ -54,14 +57,24 @@ export function reminderDeadline(
 
 /** Returns the time of an appointment, but nothing for whole days. */
 function startTime(tx: Tx, date: string): string | undefined {
-  const hasTime = date.includes("T") && !wholeDaysOf({ due_at: date }, accountZone(tx));
-  return hasTime ? new Date(date).toISOString() : undefined;
+  // A text field may contain anything, such as "Tuesday".
+  if (!date.includes("T") || Number.isNaN(Date.parse(date))) return undefined;
+  const isWholeDay = wholeDaysOf({ due_at: date }, accountZone(tx));
+  return isWholeDay ? undefined : new Date(date).toISOString();
 }
 
 function midnightAfter(tx: Tx, time: string, days: number): number {
   const zone = accountZone(tx);
   const day = Temporal.Instant.from(time).toZonedDateTimeISO(zone).toPlainDate();
   return zonedTimeToInstant(`${day.add({ days })}`, "00:00", zone);
+}
+
+/** Returns whether the run has waited for an appointment, or for a time before one, that has begun by now. */
+export function hasAppointmentBegun(tx: Tx, run: Run): boolean {
+  const { until_date, until_offset_days: offset } = lastWait(tx, run) ?? {};
+  if (!until_date || (offset ?? 0) > 0) return false;
+  const start = startTime(tx, fill(until_date, valuesOf(tx, run)));
+  return start !== undefined && start <= tx.now;
 }
 
 /** Returns whether a wait takes a day or longer. */

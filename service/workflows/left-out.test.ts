@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { DAY_MS } from "../../domain/durations.ts";
 import { copyOf } from "../data/testing.ts";
 import { testService } from "../testing.ts";
-import { step, textingShop, workflowsOf } from "./testing.ts";
+import { ADA, step, textingShop, workflowsOf } from "./testing.ts";
 
 async function shop() {
   const on = testService();
@@ -69,6 +69,51 @@ test("a text that waited for the next day while the lid was closed for nine days
     },
   ]);
 });
+
+test.each([
+  [
+    "a reminder whose day has passed",
+    "2027-03-04T15:00:00Z",
+    ["The workflow “Visits” has left people out"],
+  ],
+  ["no reminder of a visit that was planned for the same day", "2027-03-01T15:00:00Z", []],
+])("after two days with the lid closed, a task names %s", async (_, due_at, expected) => {
+  const { on, client, workflows } = await textingShop();
+  const reminder = { until_date: "{{entity.due_at}}", until_offset_days: -1, until_time: "10:00" };
+  await workflows.create({
+    name: "Visits",
+    trigger_event: "task.created",
+    condition: { all: [{ field: "entity.title", op: "equals", value: "Visit" }] },
+    steps: [step("delay", reminder), step("send_sms", { to: ADA, body: "See you tomorrow" })],
+  });
+  await client.call("POST", "/tasks", { title: "Visit", due_at });
+  await workflows.settle();
+  on.setTime("2027-03-04T08:00:00Z");
+  await workflows.settle();
+  const tasks = client.account.all<{ title: string }>("SELECT title FROM tasks");
+  expect(tasks.map(({ title }) => title)).toEqual(["Visit", ...expected]);
+});
+
+test.each([
+  ["one_time", 1],
+  ["daily", 0],
+] as const)(
+  "texts of a %s schedule for which the lid was closed all day lead to %i tasks",
+  async (recurrence, count) => {
+    const { on, client, workflows, sentTexts } = await textingShop();
+    await workflows.create({
+      trigger_type: "scheduled",
+      trigger_config: {
+        ...{ recurrence, run_at: "2027-03-02T20:00", time_of_day: "20:00", timezone: "UTC" },
+      },
+      steps: [step("send_sms", { to: ADA, body: "New prices" })],
+    });
+    on.setTime("2027-03-04T09:00:00Z");
+    await workflows.settle();
+    expect(sentTexts()).toEqual([]);
+    expect(client.account.all("SELECT title FROM tasks")).toHaveLength(count);
+  },
+);
 
 test("if failures have paused the workflow, it stays shown as paused when its runs are a week late", async () => {
   const { on, client, workflows, lead, tasks } = await shop();

@@ -5,9 +5,11 @@ import { actionOf } from "../../domain/workflows/actions.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
 import type { Tx } from "../core/store/account.ts";
 import { MAY_BE_DONE } from "../core/store/restored.ts";
+import { isLate } from "../sending/workflow-times.ts";
 import { addToOwnerTask } from "../tasks/owner-tasks.ts";
 import { comingSteps } from "./coming-steps.ts";
-import { isPausedByUser, type Workflow } from "./rows.ts";
+import { hasAppointmentBegun, isForScheduledDay, MESSAGE_STEPS } from "./deadlines.ts";
+import { findWorkflow, isPausedByUser, type Workflow } from "./rows.ts";
 import { endRun, type Run } from "./runs.ts";
 import { clockTime, inWords } from "./steps/context.ts";
 import { recordOf, valuesOf } from "./values.ts";
@@ -17,7 +19,7 @@ const REASONS = {
     error: "Its time had passed by more than 7 days, so it was closed.",
     what: "has left people out",
     notes:
-      "It was more than a week late for them, so it has stopped there. Please do yourself what is still needed:",
+      "Its time for them had passed before Halvery could go on, perhaps because the computer was off. Please do yourself what is still needed:",
   },
   restored: {
     error: MAY_BE_DONE,
@@ -36,13 +38,23 @@ export function leaveOut(tx: Tx, workflow: Workflow, runs: Run[], reason: Reason
   for (const run of runs) endRun(tx, run, "expired", REASONS[reason].error);
 }
 
+/** Call it if a message was left out because its time had passed. */
+export function nameTooLate(tx: Tx, run: Run, { type }: Pick<WorkflowStep, "type">): void {
+  const workflow = findWorkflow(tx, run.workflow_id);
+  // A reminder of a visit on the same day was too late from the beginning.
+  if (!workflow || !isLate(tx, run.due_at)) return;
+  const { recurrence = "" } = workflow.trigger_config ?? {};
+  const comesAgain = isForScheduledDay(run) && ["hourly", "daily"].includes(recurrence);
+  if (!comesAgain) nameLeftOut(tx, workflow, [{ run, steps: [{ type, config: {} }] }], "late");
+}
+
 interface Missed {
   run: Run;
   /** What the run didn't do. */
   steps: Pick<WorkflowStep, "type" | "config">[];
 }
 
-export function nameLeftOut(tx: Tx, workflow: Workflow, missed: Missed[], reason: Reason): void {
+function nameLeftOut(tx: Tx, workflow: Workflow, missed: Missed[], reason: Reason): void {
   if (isPausedByUser(tx, workflow.id)) return;
   const lines = missed.flatMap((entry) => describe(tx, entry) ?? []);
   if (lines.length === 0) return;
@@ -52,8 +64,11 @@ export function nameLeftOut(tx: Tx, workflow: Workflow, missed: Missed[], reason
 
 /** "Ada Tessier: Create task “Call Ada”, Send SMS". Returns undefined if there was nothing left to do. */
 function describe(tx: Tx, { run, steps }: Missed): string | undefined {
-  const actions = steps.filter(({ type }) => type !== "delay");
-  if (actions.length === 0 || !recordOf(tx, run)) return undefined;
+  if (!recordOf(tx, run)) return undefined;
+  // Nobody needs a reminder of an appointment that has begun.
+  const pointless = hasAppointmentBegun(tx, run) ? MESSAGE_STEPS : [];
+  const actions = steps.filter(({ type }) => type !== "delay" && !pointless.includes(type));
+  if (actions.length === 0) return undefined;
   const values = valuesOf(tx, run);
   const labels = actions.map(({ type, config }) => {
     const { label } = actionOf(type);

@@ -2,7 +2,7 @@
  * Checks messages again right before they are sent (`sending/recheck.ts`), because they may have waited for open hours
  * and free limits. The run shows what happened to them.
  */
-import type { ActionType, StepConfig, StepResult } from "../../domain/api/workflows.ts";
+import type { StepConfig, StepResult } from "../../domain/api/workflows.ts";
 import { isShortWait } from "../../domain/workflows/waits.ts";
 import { type Tx, update } from "../core/store/account.ts";
 import type { About, Messages } from "../core/store/messages.ts";
@@ -11,11 +11,11 @@ import type { MaxWait } from "../sending/replies-fetched.ts";
 import {
   daytimeNeed,
   hasMissedDay,
-  isForScheduledDay,
+  MESSAGE_STEPS,
   maxWaitForReplies,
   TOO_LATE,
 } from "./deadlines.ts";
-import { nameLeftOut } from "./left-out.ts";
+import { nameTooLate } from "./left-out.ts";
 import { findWorkflow, isPausedByUser } from "./rows.ts";
 import { findRun, type Run } from "./runs.ts";
 import type { StepContext } from "./steps/context.ts";
@@ -103,19 +103,11 @@ export const workflowMessages: Messages = {
     const { run, step } = writerOf(tx, about);
     if (!run) return;
     correctResult(tx, run, step, { status: "skipped", detail });
-    const isTooLate = about.until && about.until <= tx.now;
-    // "See you tomorrow" and "Open today" are simply over.
-    if (isTooLate && !run.is_for_day && !isForScheduledDay(run)) nameInTask(tx, run, step);
+    const result = run.results.find(({ id }) => id === step);
+    const isTooLate = detail === TOO_LATE || (about.until && about.until <= tx.now);
+    if (result && isTooLate) nameTooLate(tx, run, result);
   },
 };
-
-function nameInTask(tx: Tx, run: Run, step: string): void {
-  const workflow = findWorkflow(tx, run.workflow_id);
-  const steps = run.results
-    .filter(({ id }) => id === step)
-    .map(({ type }) => ({ type, config: {} }));
-  if (workflow) nameLeftOut(tx, workflow, [{ run, steps }], "late");
-}
 
 /** Returns how long a message or call may wait for replies that can't be fetched yet, if they decide about it. */
 export function waitsForReplies(db: Db, run: Run, step: string): MaxWait | undefined {
@@ -129,8 +121,6 @@ export function reasonSinceWait(tx: Tx, run: Run, step: string): string | undefi
   return stopIf ? stopReason(tx, run, stopIf) : undefined;
 }
 
-const MESSAGES: ActionType[] = ["send_sms", "send_email", "ilvy_call"];
-
 /**
  * Returns the last wait before this step that an answer would end. "Wait until 9:00" often follows "Wait for 2 days", so
  * waits without a message between them count together. Short waits don't check for answers, and those in branches are
@@ -142,7 +132,7 @@ function waitBefore(db: Db, { workflow_id, results }: Run, step: string): StepCo
   const before = index === -1 ? results : results.slice(0, index);
   let hasWaited = false;
   for (const { id, type } of before.toReversed()) {
-    if (hasWaited && MESSAGES.includes(type)) return undefined;
+    if (hasWaited && MESSAGE_STEPS.includes(type)) return undefined;
     const config = type === "delay" && steps.find((wait) => wait.id === id)?.config;
     if (!config || isShortWait(config)) continue;
     if (Object.values(config.stop_if ?? {}).includes(true)) return config;

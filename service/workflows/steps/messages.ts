@@ -22,6 +22,7 @@ import { writeText } from "../../texts/composing.ts";
 import { textById } from "../../texts/texts.ts";
 import { answersSender, isByStranger, startedByAutomaticEmail } from "../causes.ts";
 import { hasMissedDay, messageDeadline, TOO_LATE } from "../deadlines.ts";
+import { nameTooLate } from "../left-out.ts";
 import type { Outcome } from "../runs.ts";
 import { aboutRun } from "../sent-messages.ts";
 import {
@@ -56,7 +57,10 @@ const messageStep =
     const isAnswer = answersSender(tx, run, values.contact, recipient.to);
     const until = messageDeadline(tx, run, isAnswer);
     const isForYesterday = channel === "text" && hasMissedDay(tx, run, recipient.to, run.due_at);
-    if (until <= tx.now || isForYesterday) return skipped(TOO_LATE);
+    if (until <= tx.now || isForYesterday) {
+      nameTooLate(context.tx, run, context.step);
+      return skipped(TOO_LATE);
+    }
     if (isAnswer && startedByAutomaticEmail(tx, run)) return skipped(ANSWERS_PROGRAM);
     if (isAnswer && !mayAnswer(tx, recipient.to)) return skipped(ANSWERED_ENOUGH);
     try {
