@@ -45,6 +45,7 @@ test.each([
   ["Straße/Nr.", "Address"],
   ["Adresse de facturation 1", "Address"],
   ["Town/City", "City"],
+  ["Zip Code (address_zip)", "Postal code"],
   ["PLZ/Ort", "Skip column"],
   ["Co./Last Name", "Last name"],
   ["LANDLINE_NUMBER", "Phone 2"],

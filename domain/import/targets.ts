@@ -160,9 +160,10 @@ export function guessClearTarget(header: string, custom: CustomImportTarget[]): 
   );
 }
 
-/** Turns "*MobileNumber" into "Mobile Number", and "address1" into "address 1". */
+/** Turns "*MobileNumber" into "Mobile Number", "address1" into "address 1" and "City (address_city)" into "City". */
 const separateWords = (header: string): string =>
   header
+    .replace(/ \((address|[a-z]+(_[a-z]+)+)\)$/, "")
     .replaceAll("*", "")
     .replace(/(?<=\p{Ll})(?=[\p{Lu}\d])|(?<=\p{Lu})(?=\p{Lu}\p{Ll})/gu, " ");
 

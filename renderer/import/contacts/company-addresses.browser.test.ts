@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { dataDesktop } from "../../../main/io/testing.ts";
 import { hasCompaniesAndAddress } from "./company-addresses.tsx";
-import { guessMapping, toImportMapping } from "./mapping.ts";
+import { guessMapping } from "./guess-mapping.ts";
+import { toImportMapping } from "./mapping.ts";
 
 const HEADERS = "Name,Email,Company,Street,City,Zip";
 

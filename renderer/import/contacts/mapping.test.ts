@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { withTypedTags } from "./extra-tags.ts";
+import { guessMapping } from "./guess-mapping.ts";
 import {
-  guessMapping,
   guessSkipped,
   mappingState,
   missingColumn,
@@ -62,6 +62,9 @@ test.each([
   ["Name, Contact", ["Acme Ltd, Ann Lee", "Ray & Sons, Ben Ray"], "Company, Name"],
   ["Name, Contact person", ["Mia Lee, Ann Lee", "Tom Ray, Ben Ray"], "Name, Name"],
   ["Name, Home, Work", ["Ann Lee, 416 555 0101, Acme"], "Name, Phone, Skip column"],
+  ["Title, Name", ["Mrs, Ann Lee", "Dr., Ben Fox"], "Skip column, Name"],
+  ["Title, Name", ["Dr., Ben Fox"], "Position, Name"],
+  ["Name, Billing City, Billing Code", ["Ann Lee, Leeds, LS1 1AA"], "Name, City, Postal code"],
   ["Name, Customer", ["Ann Lee, Yes", "Ben Fox, No"], "Name, Skip column"],
   ["Name, Customer", ["Ann Lee, C-1001"], "Name, Skip column"],
   ["Customer, Contact", ["Ann Lee, 416-555-0101"], "Name, Phone"],

@@ -4,7 +4,8 @@ import type { SuppressionsReply } from "../../../domain/api/email.ts";
 import type { OptOutsReply } from "../../../domain/api/texts.ts";
 import type { CustomImportTarget } from "../../../domain/import/targets.ts";
 import { dataDesktop } from "../../../main/io/testing.ts";
-import { guessMapping, toImportMapping } from "./mapping.ts";
+import { guessMapping } from "./guess-mapping.ts";
+import { toImportMapping } from "./mapping.ts";
 
 async function startDesktop() {
   const { api, client } = await dataDesktop();

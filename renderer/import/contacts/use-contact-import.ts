@@ -11,7 +11,8 @@ import { cleanErrorMessage } from "../../ui/error-text.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import { type ImportFailure, importFailure } from "../failure.ts";
 import { hasCompaniesAndAddress } from "./company-addresses.tsx";
-import { guessMapping, guessSkipped, toImportMapping } from "./mapping.ts";
+import { guessMapping } from "./guess-mapping.ts";
+import { guessSkipped, toImportMapping } from "./mapping.ts";
 import { fileNameOf, type ImportChoices, importFile, previewFile } from "./source.ts";
 
 export type Step = "upload" | "sheet" | "mapping" | "review";
