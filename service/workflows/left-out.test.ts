@@ -115,6 +115,18 @@ test.each([
   },
 );
 
+test("who wrote while the lid was closed isn't named, because their message is unread", async () => {
+  const { on, client, workflows, twilio, sentTexts } = await textingShop();
+  const { id } = await workflows.on("sms.received", step("send_sms", { body: "We are away" }));
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  twilio.receive(ADA, "Hello?");
+  on.setTime(9 * DAY_MS);
+  await workflows.settle();
+  expect(await workflows.runs(id)).toHaveLength(1);
+  expect(sentTexts()).toEqual([]);
+  expect(client.account.all("SELECT title FROM tasks")).toEqual([]);
+});
+
 test("if failures have paused the workflow, it stays shown as paused when its runs are a week late", async () => {
   const { on, client, workflows, lead, tasks } = await shop();
   const { id } = await workflows.on("contact.created", WAIT, CALL);

@@ -7,6 +7,7 @@ import type { Tx } from "../core/store/account.ts";
 import { MAY_BE_DONE } from "../core/store/restored.ts";
 import { isLate } from "../sending/workflow-times.ts";
 import { addToOwnerTask } from "../tasks/owner-tasks.ts";
+import { isMessage } from "./causes.ts";
 import { comingSteps } from "./coming-steps.ts";
 import { hasAppointmentBegun, isForScheduledDay, MESSAGE_STEPS } from "./deadlines.ts";
 import { findWorkflow, isPausedByUser, type Workflow } from "./rows.ts";
@@ -45,7 +46,10 @@ export function nameTooLate(tx: Tx, run: Run, { type }: Pick<WorkflowStep, "type
   if (!workflow || !isLate(tx, run.due_at)) return;
   const { recurrence = "" } = workflow.trigger_config ?? {};
   const comesAgain = isForScheduledDay(run) && ["hourly", "daily"].includes(recurrence);
-  if (!comesAgain) nameLeftOut(tx, workflow, [{ run, steps: [{ type, config: {} }] }], "late");
+  // Who has written or called is shown as unread, so the owner knows.
+  const isAnswer = isMessage(run.triggered_by) && run.results.every(({ type }) => type !== "delay");
+  if (comesAgain || isAnswer) return;
+  nameLeftOut(tx, workflow, [{ run, steps: [{ type, config: {} }] }], "late");
 }
 
 interface Missed {
