@@ -60,8 +60,11 @@ function guessByContent(mapping: string[], samples: string[][]): string[] {
 const SALUTATION =
   /^(mr|mrs|ms|miss|mx|herr|frau|m|mme|mlle|sr|sra|srta|sig|sig\.ra|dhr|mevr)\.?$/i;
 
-const VAGUE_PHONE =
-  /^\s*(sms|((home|work|office)( (number|no\.?))?)|particular|abitazione|ufficio|[ck]onta[ck]t)\s*$/i;
+const VAGUE_PHONE = new RegExp(
+  "^\\s*(sms|(home|work|office)( number| no\\.?)?|particular|abitazione|ufficio|[ck]onta[ck]t" +
+    "|((main|primary|home|work|office|mobile|cell) )?(phone|cell|mobile|tel) ?#s?)\\s*$",
+  "i",
+);
 
 /** Corrects guesses that depend on the other columns. */
 function correctInContext(

@@ -64,6 +64,8 @@ test.each([
   ["Name, Home, Work", ["Ann Lee, 416 555 0101, Acme"], "Name, Phone, Skip column"],
   ["Title, Name", ["Mrs, Ann Lee", "Dr., Ben Fox"], "Skip column, Name"],
   ["Title, Name", ["Dr., Ben Fox"], "Position, Name"],
+  ["Name, Phone #", ["Ann Lee, 416-555-0101"], "Name, Phone"],
+  ["Name, Home Phone #s, Cell #", ["Ann, 4165550101, 4165550102"], "Name, Phone 2, Phone"],
   ["Name, Billing City, Billing Code", ["Ann Lee, Leeds, LS1 1AA"], "Name, City, Postal code"],
   ["Name, Customer", ["Ann Lee, Yes", "Ben Fox, No"], "Name, Skip column"],
   ["Name, Customer", ["Ann Lee, C-1001"], "Name, Skip column"],
