@@ -55,3 +55,14 @@ test("consent to texts counts for texts if the user chooses its column", () => {
     ["sms"],
   ]);
 });
+
+test("under other headers that end with “status”, only refusals count", () => {
+  const under = (header: string, ...cells: string[]) => cells.map((cell) => read(header, cell));
+  expect(under("Global Status", "Subscribed", "Unconfirmed", "Unsubscribed")).toEqual([
+    [],
+    [],
+    ["email"],
+  ]);
+  expect(under("SMS status", "nonSubscribed", "unsubscribed")).toEqual([[], ["sms"]]);
+  expect(under("Email opt-out status", "", "since 2026")).toEqual([[], ["email"]]);
+});

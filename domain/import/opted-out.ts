@@ -18,11 +18,17 @@ export function optedOutChannels(cell: string, header = ""): Channel[] {
     if (!NO.has(word) && !REFUSED.test(word) && !saysUnsubscribed(cell)) return [];
     return inHeader.includes("email") || inHeader.length === 0 ? ["email"] : inHeader;
   }
+  const isRefusing = UNSUBSCRIBED.test(header) || isRefusal(header);
+  // "Global status" and "SMS status" can have any text.
+  if (/ status$/.test(header) && !isRefusing && !saysYesOrNo(cell)) {
+    if (!REFUSED.test(word) && !saysUnsubscribed(cell)) return [];
+    return inHeader.length > 0 ? inHeader : ["email"];
+  }
   const named = channelsIn(word);
   if (named.length > 0) return named;
   if (NO.has(word) || SAYS_NOTHING.test(word)) return [];
   if (inHeader.length > 0) return inHeader;
-  return UNSUBSCRIBED.test(header) || isRefusal(header) ? ["email"] : ["sms", "email"];
+  return isRefusing ? ["email"] : ["sms", "email"];
 }
 
 /** True for "Accepts Email Marketing" and "UNSUB_TIME", but not for "Accepts SMS Marketing". */

@@ -35,8 +35,11 @@ export function guessMapping(
     if (target === "Name" && cells.length > 0 && cells.every(isNoName)) return SKIP_COLUMN;
     // "Title" may mean "Mrs.".
     if (target === "Position" && cells.some((cell) => SALUTATION.test(cell))) return SKIP_COLUMN;
-    // In lists of newsletter services, "Status" or "State" says who has unsubscribed.
-    const mayBeStatus = target === "Status" || target === "Province";
+    // In lists of newsletter services, "Status", "State" or "Global Status" says who has unsubscribed.
+    const mayBeStatus =
+      target === "Status" ||
+      target === "Province" ||
+      (target === SKIP_COLUMN && /status\s*$/i.test(header));
     return mayBeStatus && cells.some(isSubscription) ? "Opted out" : target;
   });
   const corrected = correctInContext(guessed, headers, rows);
