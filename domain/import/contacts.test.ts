@@ -135,6 +135,17 @@ test("the address for invoices is used if there is no other, and noted if it dif
   );
 });
 
+test("further email addresses fill an empty one, otherwise they go to the notes", () => {
+  const headers = ["Work email", "Email", "Alternate email"];
+  const columns = resolveColumnMap(headers, { 0: "Email", 1: "Email", 2: "Email" });
+  const read = (...cells: string[]) => {
+    const row = prepareImportRow(mapImportRow(cells, columns));
+    return [row?.email, row?.notes];
+  };
+  expect(read("b@x.test", "a@x.test", "c@x.test")).toEqual(["a@x.test", "b@x.test\nc@x.test"]);
+  expect(read("b@x.test", "", "b@x.test")).toEqual(["b@x.test", null]);
+});
+
 test("phone numbers without a free field go to the notes", () => {
   const columns = ["phone_secondary", "phone_secondary", "phone", "phone"];
   const read = (...cells: string[]) => prepareImportRow(mapImportRow(cells, columns));

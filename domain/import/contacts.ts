@@ -14,6 +14,7 @@ import { phoneKey, readPhone } from "../phone.ts";
 import { foldText, foldWords, wordSet } from "../text.ts";
 import { joinStreetLines, otherAddresses, useOnlyAddress } from "./address-columns.ts";
 import { CUSTOMER_COMPANY, CUSTOMER_NAME, LAST_NAME_FIRST } from "./foreign-headers.ts";
+import { MORE_EMAILS } from "./mailboxes.ts";
 import { OPTED_OUT, optedOutChannels, saysUnsubscribed } from "./opted-out.ts";
 import { MORE_PHONES } from "./phone-columns.ts";
 import { BEFORE_HEADER } from "./targets.ts";
@@ -102,7 +103,7 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
     if (/^(status|addr_province)$/.test(key) && saysUnsubscribed(text)) addOptOuts("email");
     if (key === "name" || key === LAST_NAME_FIRST) {
       wholeName = { key, text };
-    } else if (key === MORE_PHONES) {
+    } else if (key === MORE_PHONES || key === MORE_EMAILS) {
       addLine(key, text);
     } else if (key !== OPTED_OUT) {
       const [former, other] = [record.get(key), OTHER_PHONE.get(key)];
@@ -164,7 +165,8 @@ export function prepareImportRow(record: ImportRecord): ImportContactRow | null 
     postal_code: field("addr_postal"),
     country: field("addr_country"),
   };
-  const [written = null, ...others] = emailsIn(field("email"));
+  const emails = [field("email"), field(MORE_EMAILS)].filter(Boolean).join("\n");
+  const [written = null, ...others] = new Set(emailsIn(emails));
   const email = normalizeImportEmail(written);
   const { noted, ...phones } = phonesOf(record, countryByName(address.country));
   others.push(...noted);

@@ -23,6 +23,7 @@ import {
   LAST_NAME_FIRST,
   withoutHomeOrWork,
 } from "./foreign-headers.ts";
+import { isFurtherEmail, MORE_EMAILS } from "./mailboxes.ts";
 import { isAboutNewsletters, OPTED_OUT } from "./opted-out.ts";
 import { isFurtherPhone, MORE_PHONES, phoneTarget } from "./phone-columns.ts";
 
@@ -252,6 +253,7 @@ export function resolveColumnMap(headers: string[], mapping: ImportMapping): (st
     const isCustom = key?.startsWith("cf:");
     if (key === OPTED_OUT || (isCustom && guessPlain(header) === "Opted out"))
       return key + BEFORE_HEADER + header;
+    if (key === "email" && isFurtherEmail(header)) return MORE_EMAILS;
     if (key === "phone_secondary" && isFurtherPhone(header)) return MORE_PHONES;
     if (key === "name" && isLastNameFirst(header)) return LAST_NAME_FIRST;
     if (key === "name" && (isCustomer(header) || (hasPersonAtCompany && !isContactPerson(header))))

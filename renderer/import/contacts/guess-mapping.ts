@@ -1,6 +1,7 @@
 /** Proposes a field for each column of a contact file, by its header, its cells and the other columns. */
 import { isHouseNumber } from "../../../domain/import/address-columns.ts";
 import { readCell } from "../../../domain/import/contacts.ts";
+import { isFurtherEmail } from "../../../domain/import/mailboxes.ts";
 import { saysUnsubscribed, saysYesOrNo } from "../../../domain/import/opted-out.ts";
 import { isMobile } from "../../../domain/import/phone-columns.ts";
 import {
@@ -43,7 +44,13 @@ export function guessMapping(
     return mayBeStatus && cells.some(isSubscription) ? "Opted out" : target;
   });
   const corrected = correctInContext(guessed, headers, rows);
-  return guessByContent(guessSkipped(corrected, headers, custom), samples);
+  const found = guessByContent(guessSkipped(corrected, headers, custom), samples);
+  return found.map((target, i) => {
+    const isEmails = samples[i]?.length && samples[i].every(isEmail);
+    return target === SKIP_COLUMN && isEmails && isFurtherEmail(headers[i] ?? "")
+      ? "Email"
+      : target;
+  });
 }
 
 /** Finds addresses and numbers in skipped columns. Without a known name, nobody can say whose they are if there are several. */

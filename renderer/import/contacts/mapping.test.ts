@@ -64,6 +64,8 @@ test.each([
   ["Name, Home, Work", ["Ann Lee, 416 555 0101, Acme"], "Name, Phone, Skip column"],
   ["Title, Name", ["Mrs, Ann Lee", "Dr., Ben Fox"], "Skip column, Name"],
   ["Title, Name", ["Dr., Ben Fox"], "Position, Name"],
+  ["Name, Home Email, Work Email", ["Ann, a@x.test, b@x.test"], "Name, Email, Email"],
+  ["Name, Email, Spouse email", ["Ann, a@x.test, b@x.test"], "Name, Email, Skip column"],
   ["Name, List Status, Order status", ["Ann, Unsubscribed, Paid"], "Name, Opted out, Skip column"],
   ["Name, Phone #", ["Ann Lee, 416-555-0101"], "Name, Phone"],
   ["Name, Home Phone #s, Cell #", ["Ann, 4165550101, 4165550102"], "Name, Phone 2, Phone"],
