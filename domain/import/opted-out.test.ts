@@ -64,5 +64,6 @@ test("under other headers that end with “status”, only refusals count", () =
     ["email"],
   ]);
   expect(under("SMS status", "nonSubscribed", "unsubscribed")).toEqual([[], ["sms"]]);
+  expect(under("SMS subscriber status", "Never subscribed", "Unsubscribed")).toEqual([[], ["sms"]]);
   expect(under("Email opt-out status", "", "since 2026")).toEqual([[], ["email"]]);
 });

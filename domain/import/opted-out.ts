@@ -14,6 +14,8 @@ type Channel = "sms" | "email";
 export function optedOutChannels(cell: string, header = ""): Channel[] {
   const word = plainCell(cell);
   const inHeader = channelsIn(header);
+  // Whoever has never subscribed to texts can still get reminders.
+  if (/^(never|not|non) ?subscribed$/.test(word) && inHeader.join() === "sms") return [];
   if (isConsent(header) || IS_STATUS.test(header)) {
     if (!NO.has(word) && !REFUSED.test(word) && !saysUnsubscribed(cell)) return [];
     return inHeader.includes("email") || inHeader.length === 0 ? ["email"] : inHeader;
