@@ -119,6 +119,15 @@ test("a subject that is still the campaign's name, and answers that Halvery does
   expect(linesFor({ subject: "See you at the fair" })).toEqual([unread]);
   expect(linesFor({ subject: "Fair", reply_to: "shop@elsewhere.example" })).toEqual([]);
   expect(linesFor({ subject: "Fair", from_email: "Maya@shop.example" })).toEqual([]);
+  // In a series, each email has its own Reply-To.
+  const steps = ["maya@shop.example", undefined].map((reply_to, n) => ({
+    id: `${n}`,
+    delay_seconds: 0,
+    content_json: { subject: `Step ${n}`, reply_to },
+  }));
+  expect(linesFor({}, { send_mode: "drip", steps })).toEqual([
+    "Answers to “Step 1” go to hello@shop.example, which Halvery doesn't read.",
+  ]);
   // All recipients get one of the versions, so the message from which these began isn't sent.
   const variants = ["a", "b"].map((id) => ({
     id,

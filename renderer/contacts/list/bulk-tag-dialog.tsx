@@ -152,7 +152,8 @@ function NoWorkflows() {
   );
   return isExpected ? (
     <p className="mt-3 text-second text-small">
-      No workflow starts, because these are more than {MAX_CONTACTS_TOGETHER} contacts.
+      No workflow starts for more than {MAX_CONTACTS_TOGETHER} contacts at once. To start one, tag
+      them in smaller groups.
     </p>
   ) : null;
 }

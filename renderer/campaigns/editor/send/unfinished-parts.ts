@@ -31,14 +31,13 @@ export function unfinishedParts(
     (part) => !leftOut.some((label) => label.startsWith(part)),
   );
   const name = draft.name.trim();
-  const unread = sender ? unreadAddresses(emails, sender) : [];
   return [
     toReplace.length > 0 && `Still to be replaced: ${listed(toReplace)}.`,
     leftOut.length > 0 && `Left out of the email: ${listed(leftOut)}.`,
     name !== "" &&
       emails.some(({ subject }) => subject?.trim() === name) &&
       `The subject is still the campaign's name: “${name}”.`,
-    unread.length > 0 && `Answers go to ${unread.join(" and ")}, which Halvery doesn't read.`,
+    sender !== null && unreadAnswers(emails, sender),
   ].filter((line) => line !== false);
 }
 
@@ -66,17 +65,26 @@ function messagesOf(draft: CampaignDraft, usual: CampaignChannel) {
   };
 }
 
-/** Returns the addresses to which answers go, but which Halvery doesn't read. A Reply-To was chosen, so it is right. */
-function unreadAddresses(
+/**
+ * Returns a sentence if answers go to an address that Halvery doesn't read. A Reply-To was chosen, so it is right. Each
+ * email of a series has its own, so the sentence names those that still need one.
+ */
+function unreadAnswers(
   emails: MessageContent[],
   { from_email, readAddresses }: CampaignSender,
-): string[] {
-  const senders = emails.flatMap((email) =>
-    email.reply_to?.trim() ? [] : ((email.from_email?.trim() || from_email) ?? []),
-  );
-  return [...new Set(senders)].filter(
-    (address) => readAddresses && !readAddresses.includes(address.toLowerCase()),
-  );
+): string | false {
+  const unread = emails.flatMap(({ subject, reply_to, from_email: own }) => {
+    const address = reply_to?.trim() ? null : own?.trim() || from_email;
+    const isRead = !readAddresses || readAddresses.includes(address?.toLowerCase() ?? "");
+    return address && !isRead
+      ? [{ subject: `“${subject?.trim() || "(no subject)"}”`, address }]
+      : [];
+  });
+  if (unread.length === 0) return false;
+  const subjects = unread.map(({ subject }) => subject);
+  const which = unread.length < emails.length ? ` to ${listNames(subjects, MAX_LISTED)}` : "";
+  const addresses = [...new Set(unread.map(({ address }) => address))];
+  return `Answers${which} go to ${addresses.join(" and ")}, which Halvery doesn't read.`;
 }
 
 /** Returns what a template leaves to the user, such as "[Price]", and the program's own sample words. */
