@@ -9,13 +9,28 @@ type Address = Partial<Record<(typeof PARTS)[number], string | null>>;
 
 export const isEmptyAddress = (address: Address): boolean => PARTS.every((name) => !address[name]);
 
-/** Whether the first address says all that the second one says. "12 Main St, Suite 4" includes "12 Main Street". */
+/** Whether the first address says all that the second one says. */
 export const includesAddress = (whole: Address, part: Address): boolean =>
   PARTS.every((name) => {
-    const fold = name === "street" ? foldStreet : compact;
-    const [a, b] = [fold(whole[name]), fold(part[name])];
-    return !b || (name === "street" ? `${a} `.startsWith(`${b} `) : a === b);
+    if (!part[name]) return true;
+    if (name === "street") return includesStreet(whole.street ?? "", part.street ?? "");
+    return compact(whole[name]) === compact(part[name]);
   });
+
+/**
+ * True for "12 Main St, Suite 4" and "12 Main Street", "Main St" or "Suite 4". "Neue Hauptstr. 1" is another street than
+ * "Hauptstr. 1".
+ */
+function includesStreet(whole: string, part: string): boolean {
+  const [all, some] = [foldStreet(whole), foldStreet(part)];
+  if (!some || `${all} `.startsWith(`${some} `)) return true;
+  if (!` ${all} `.includes(` ${some} `)) return false;
+  const lines = whole.split(",");
+  return (
+    `${all.replace(/^\d+ /, "")} `.startsWith(`${some} `) ||
+    lines.some((_, at) => foldStreet(lines.slice(at).join(" ")) === some)
+  );
+}
 
 /** Some people write a postal code with a space, and others without. */
 const compact = (text: string | null | undefined) => foldWords(text).replaceAll(" ", "");

@@ -377,6 +377,23 @@ test("a whole address becomes the main one in place of another city, until the i
   expect(main()).toEqual(["Guelph"]);
 });
 
+test("a half address is completed, and another street stays another", async () => {
+  const client = await testService().signUp();
+  const streets = async (street: string) => {
+    const address = { street, city: "Leeds" };
+    await importRows(client, [{ first_name: "Ada", email: "ada@x.test", address }]);
+    return client.account
+      .all<{ street: string }>("SELECT street FROM contact_addresses ORDER BY created_at, id")
+      .map((row) => row.street);
+  };
+  expect(await streets("High St")).toEqual(["High St"]);
+  expect(await streets("12 High Street")).toEqual(["12 High Street"]);
+  expect(await streets("Flat 4, 12 High St")).toEqual(["Flat 4, 12 High St"]);
+  expect(await streets("Flat 4")).toHaveLength(1);
+  expect(await streets("Hauptstr. 1")).toHaveLength(2);
+  expect(await streets("Neue Hauptstr. 1")).toHaveLength(3);
+});
+
 test("people found in the mailbox may have no more than an address", async () => {
   const client = await testService().signUp();
   const person = { first_name: null, last_name: null, email: "ada.o@example.com", source: "Email" };
@@ -432,6 +449,7 @@ test.each([
   ["J.|Wood", "Jane|Wood Teddy", "Jane|Wood"],
   ["Anna Maria|Roy", "Anna|Maria Roy", "Anna|Maria Roy"],
   ["ada|", "Ada|Long", "Ada|Long"],
+  ["Long|", "Ada|Long", "Ada|Long"],
   ["Ada|Long", "Ada|Short", "Ada|Short"],
 ])("the stored name %j and the imported one %j become %j", async (stored, imported, expected) => {
   const client = await testService().signUp();

@@ -45,6 +45,10 @@ export function mergeRow(
   const changes = Object.entries(withoutEmpty(details)).filter(([name, value]) => {
     const former = before[name as keyof typeof details];
     if (name === "first_name" && isPlaceholderName(values.email, value)) return !fullName(before);
+    // Only the last name was known, and stood in the field for the first one.
+    const isLastName =
+      !before.last_name && foldText(before.first_name) === foldText(details.last_name);
+    if (name === "first_name" && isLastName) return true;
     if (name === "first_name" || name === "last_name") {
       if (isInitialOf(`${value}`, `${former}`)) return false;
       if (hasOwnName && onlyAddsWords(before, details, name)) return false;
