@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { DAYTIME, daytimeFor, mayBeNear, openDaytimeFor } from "./quiet-hours.ts";
+import { DAYTIME, daytimeFor, mayBeNear, nextChanceFor, openDaytimeFor } from "./quiet-hours.ts";
 
 test.each([
   ["noon in New York", "+12125550100", "2027-03-01T17:00:00Z", "2027-03-01T17:00:00Z"],
@@ -27,6 +27,16 @@ test("a text from New York to a Russian number comes by day in New York and Mosc
   const from = "2027-03-01T02:00:00Z";
   const time = openDaytimeFor("+79161234567", from, "America/New_York", DAYTIME);
   expect(time).toBe("2027-03-01T13:00:00.000Z");
+});
+
+test("a salon in Sydney that closes before London's morning reaches it in London's evening", () => {
+  const ask = (start_hour: number, end_hour: number) => {
+    const hours = { ...DAYTIME, start_hour, end_hour };
+    return nextChanceFor("+447700900123", "2027-03-03T10:00:00Z", "Australia/Sydney", hours);
+  };
+  expect(ask(9, 19)).toBe("2027-03-03T22:00:00.000Z");
+  // These hours are at night in London.
+  expect(ask(11, 12)).toBe("2027-03-03T21:00:00.000Z");
 });
 
 test("all numbers of Vancouver, Calgary and Winnipeg are near a shop there", () => {

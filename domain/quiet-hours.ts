@@ -8,14 +8,15 @@ import { nextOpenTime, type SendWindow } from "./due-times.ts";
 import { DAY_MS } from "./durations.ts";
 import { timeZonesOf } from "./zones.ts";
 
-const MORNING = 8;
-const EVENING = 21;
+type Day = Pick<SendWindow, "start_hour" | "end_hour">;
 
 export const DAYTIME: SendWindow = {
   days: [0, 1, 2, 3, 4, 5, 6],
-  start_hour: MORNING,
-  end_hour: EVENING,
+  start_hour: 8,
+  end_hour: 21,
 };
+/** Wakes hardly anybody either. */
+const LONG_DAY: Day = { start_hour: 7, end_hour: 23 };
 
 const AREA_CODES: Readonly<Record<string, string>> = {
   "America/New_York": `
@@ -66,12 +67,12 @@ export const daytimeFor = (phone: string, from: string, ownZone: string): string
   daytimeIn(zonesOfPhone(phone, ownZone), from);
 
 /** Returns `from` itself if it is day then, so that callers can compare the two. */
-function daytimeIn(zones: string[], from: string): string {
+function daytimeIn(zones: string[], from: string, day: Day = DAYTIME): string {
   let time = Temporal.Instant.from(from);
   // Morning in one zone may be night in the next one, so it tries again. If a country is so wide that no time fits all
   // its zones, the last one is used.
   for (let tries = 0; tries <= zones.length; tries++) {
-    const next = zones.reduce(afterNight, time);
+    const next = zones.reduce((after, zone) => afterNight(after, zone, day), time);
     if (next.equals(time)) break;
     time = next;
   }
@@ -105,6 +106,27 @@ export function openDaytimeFor(
   );
 }
 
+/**
+ * Call this if a day has passed since `openDaytimeFor` gave a time. The computer is often off in the evening, which may be the
+ * only daytime that two distant places have in common. So a longer day counts, where most people of a wide country live.
+ */
+export function nextChanceFor(
+  phone: string,
+  from: string,
+  ownZone: string,
+  hours: SendWindow | null,
+): string {
+  const zones = zonesOfPhone(phone, ownZone);
+  const main = zones.filter((zone) => MAIN_ZONES.includes(zone));
+  const places = main.length > 0 ? main : zones;
+  const wholeDays = { ...DAYTIME, days: hours?.days ?? DAYTIME.days };
+  return (
+    commonTime(places, from, hours, ownZone, LONG_DAY) ??
+    commonTime(places, from, wholeDays, ownZone, LONG_DAY) ??
+    openDaytimeFor(phone, from, ownZone, hours)
+  );
+}
+
 /** Whether a phone number may be in a place whose clocks now show the sender's own time. */
 export function mayBeNear(phone: string, now: string, ownZone: string): boolean {
   const clockIn = (zone: string) => Temporal.Instant.from(now).toZonedDateTimeISO(zone).offset;
@@ -120,21 +142,26 @@ function commonTime(
   from: string,
   hours: SendWindow | null,
   hoursZone: string,
+  day?: Day,
 ): string | undefined {
   let time = from;
   while (Date.parse(time) - Date.parse(from) < MAX_SEARCH_MS) {
     const opens = nextOpenTime(hours, Date.parse(time), hoursZone);
     const open = opens === Date.parse(time) ? time : new Date(opens).toISOString();
-    const day = daytimeIn(zones, open);
-    if (day === time) return time;
-    time = day;
+    const next = daytimeIn(zones, open, day);
+    if (next === time) return time;
+    time = next;
   }
   return undefined;
 }
 
-function afterNight(time: Temporal.Instant, zone: string): Temporal.Instant {
+function afterNight(
+  time: Temporal.Instant,
+  zone: string,
+  { start_hour: hour, end_hour }: Day,
+): Temporal.Instant {
   const there = time.toZonedDateTimeISO(zone);
-  if (there.hour >= MORNING && there.hour < EVENING) return time;
-  const day = there.hour < MORNING ? there.toPlainDate() : there.toPlainDate().add({ days: 1 });
-  return day.toZonedDateTime({ timeZone: zone, plainTime: { hour: MORNING } }).toInstant();
+  if (there.hour >= hour && there.hour < end_hour) return time;
+  const date = there.toPlainDate().add({ days: there.hour < hour ? 0 : 1 });
+  return date.toZonedDateTime({ timeZone: zone, plainTime: { hour } }).toInstant();
 }

@@ -26,7 +26,7 @@ export interface OutgoingMessage {
   /** When to send the message. Without it, now. */
   at?: string | null;
   /** The message never waits longer than `until`. It is checked again then, and left out as too late. */
-  about?: Pick<About, "until" | "isForDay" | "needsDaytime">;
+  about?: Pick<About, "until" | "isForDay" | "needsDaytime" | "due">;
   /** The user has just pressed a button, and waits for the call. */
   isAwaited?: boolean;
 }

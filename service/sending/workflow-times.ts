@@ -2,7 +2,7 @@
 import { z } from "zod";
 import { hasOpenHours, nextOpenTime, nextTime, type SendWindow } from "../../domain/due-times.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
-import { DAYTIME, mayBeNear, openDaytimeFor } from "../../domain/quiet-hours.ts";
+import { DAYTIME, mayBeNear, nextChanceFor, openDaytimeFor } from "../../domain/quiet-hours.ts";
 import { dateKeyInZone } from "../../domain/zones.ts";
 import { type Job, schedule } from "../core/jobs/jobs.ts";
 import { readSetting } from "../core/settings/stored.ts";
@@ -30,7 +30,7 @@ export const WORKFLOW_WINDOW = { key: "workflow_window", schema: sendWindow };
 export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
 export const DEFAULT_CAPS = { email: 400, sms: 200 };
 
-interface Message extends Pick<About, "until" | "isForDay" | "needsDaytime"> {
+interface Message extends Pick<About, "until" | "isForDay" | "needsDaytime" | "due"> {
   channel: MessageChannel;
   to: string;
 }
@@ -63,6 +63,7 @@ export function reserveTime(tx: Tx, { wanted, isForStranger, ...message }: TimeR
     time = nextSendTime(tx, new Date(midnight).toISOString(), {
       channel,
       to: message.to,
+      due: message.due,
       needsDaytime: "everywhere",
     });
   }
@@ -82,7 +83,7 @@ export const hasSetHours = (db: Db): boolean => windowOf(db) !== null;
 export function nextSendTime(
   tx: Tx,
   from: string,
-  { channel, to, until, isForDay, needsDaytime }: Message,
+  { channel, to, until, isForDay, due = tx.now, ...message }: Message,
 ): number {
   const hours = windowOf(tx);
   const zone = accountZone(tx);
@@ -91,10 +92,12 @@ export function nextSendTime(
     const open = nextOpenTime(hours && { ...hours, days: DAYTIME.days }, time, zone);
     return open < Date.parse(until) ? open : time;
   }
+  const needsDaytime = isLate(tx, due) ? "everywhere" : message.needsDaytime;
   if (channel === "email" || !needsDaytime) return nextOpenTime(hours, time, zone);
   // A shop in Moscow mustn't wait until it is day in all of Russia.
   if (!mayBeNear(to, from, zone)) {
-    return Date.parse(openDaytimeFor(to, from, zone, hours ?? DAYTIME));
+    const find = timeAfter(due, DAY_MS) < tx.now ? nextChanceFor : openDaytimeFor;
+    return Date.parse(find(to, from, zone, hours ?? DAYTIME));
   }
   return nextOpenTime(hours ?? (needsDaytime === "everywhere" ? DAYTIME : null), time, zone);
 }
@@ -122,10 +125,9 @@ export function nextAllowedTime(
 ): string | undefined {
   if (!isByWorkflow) return undefined;
   const stored: Partial<About> = JSON.parse(about ?? "{}");
-  const { table = "", id = "", until, isForDay } = stored;
+  const { table = "", id = "", until, isForDay, needsDaytime, due = created_at } = stored;
   if (until && tx.tables[table]?.messages?.isHeld?.(tx, id)) return until;
-  const needsDaytime = isLate(tx, created_at) ? "everywhere" : stored.needsDaytime;
-  const message = { channel, to, until, isForDay, needsDaytime };
+  const message = { channel, to, until, isForDay, needsDaytime, due };
   const dayOf = (time: string) => dateKeyInZone(Date.parse(time), accountZone(tx));
   const isOfToday = !planned || dayOf(planned) === dayOf(tx.now);
   const isOpen = nextSendTime(tx, tx.now, message) <= Date.parse(tx.now);
@@ -167,12 +169,17 @@ export function rescheduleWaiting(tx: Tx, cancelled: readonly string[] = []): vo
       `SELECT about, ${isText ? "to_number" : "''"} AS "to", created_at AS written FROM ${table} WHERE id = ?`,
       job.key,
     ) ?? { about: null, to: "", written: tx.now };
-    const { until, isForDay, ...rest }: Partial<About> = JSON.parse(about ?? "{}");
-    const needsDaytime = isLate(tx, written) ? "everywhere" : rest.needsDaytime;
+    const {
+      until,
+      isForDay,
+      needsDaytime,
+      due = written,
+    }: Partial<About> = JSON.parse(about ?? "{}");
     const stored: { isForStranger?: boolean } = JSON.parse(payload);
     const channel: MessageChannel = isText ? "text" : "email";
     const { isForStranger } = stored;
-    const request = { channel, to, until, isForDay, needsDaytime, isForStranger, wanted: tx.now };
+    const message = { channel, to, until, isForDay, needsDaytime, due };
+    const request = { ...message, isForStranger, wanted: tx.now };
     return { ...job, payload: stored, table, request };
   });
   for (const { due_at, request } of messages) releaseTime(tx, request, due_at);

@@ -84,6 +84,16 @@ test.each<[string, Case]>([
     },
   ],
   [
+    "if the laptop is always closed when it is 8 in New York, the follow-up comes earlier after a day",
+    {
+      steps: [aDay, text],
+      phone: NEW_YORK,
+      added: "01 08:00",
+      on: ["01 08:01", "02 08:02", "02 12:30", "03 08:05", "03 12:30"],
+      sent: ["03 12:30"],
+    },
+  ],
+  [
     "the staff hear at 6:30 where they work",
     { trigger: daily("06:30"), added: "01 12:00", on: ["02 06:30"], sent: ["02 06:30"] },
   ],

@@ -31,7 +31,8 @@ export function aboutRun(
   const as = `${run.id} ${contact_id ? "contact" : "other"} ${step.id}`;
   const isForDay = run.is_for_day === 1 || undefined;
   const needsDaytime = daytimeNeed(tx, run);
-  return { table: "workflows", id: run.workflow_id, until, isForDay, needsDaytime, as };
+  const due = run.due_at ?? undefined;
+  return { table: "workflows", id: run.workflow_id, until, isForDay, needsDaytime, due, as };
 }
 
 export const MERGED = "This contact was merged with one who was in this workflow, too.";

@@ -141,6 +141,7 @@ function earliestTimeFor(tx: Tx, run: Run, { type }: Partial<WorkflowStep> = {})
     until: run.sends_until,
     isForDay: run.is_for_day === 1,
     needsDaytime: daytimeNeed(tx, run),
+    due: run.due_at ?? undefined,
   } as const;
   return new Date(nextSendTime(tx, tx.now, message)).toISOString();
 }

@@ -17,6 +17,8 @@ export interface About {
    * chose the hour, so that only people in other time zones may be asleep.
    */
   needsDaytime?: "everywhere" | "abroad";
+  /** When the text was due, if not when it was written. The computer may have been off then. */
+  due?: string;
   /** Anything else that the area has to know for its decision. */
   as?: string;
 }
