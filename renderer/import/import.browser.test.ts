@@ -33,6 +33,7 @@ test("a workbook that is dropped on the home page can be imported, even after se
   const imports: unknown[][] = [];
   let answerImport = (_: object) => {};
   const page = await open({
+    workflows: { list: () => [{ is_active: true, trigger_event: "tag.applied" }] },
     import: {
       previewBuffer: (_bytes: unknown, _name: string, sheet: number) => ({
         headers: sheet === 0 ? [] : ["Full name", "Shoe", "E-mail"],
@@ -80,6 +81,7 @@ test("a workbook that is dropped on the home page can be imported, even after se
   await dialog.getByLabel("Name this import").fill("Open house");
   await dialog.getByLabel("Also tag everyone with").fill("new");
   await press("Newsletter");
+  await dialog.getByText("An import starts no workflow.").waitFor();
   await dialog.getByLabel("Also tag everyone with").fill("vip");
   await press("Import 1,200 contacts");
   await dialog.getByRole("alert").getByText("The disk is full.").waitFor();

@@ -5,6 +5,7 @@ import { toast } from "sonner";
 import { MAX_CONTACTS_TOGETHER } from "../../../domain/workflows/triggers.ts";
 import { apiClient } from "../../api/client.ts";
 import { useAdding } from "../../records/form/use-adding.ts";
+import { useHasTagWorkflows } from "../../records/use-has-tag-workflows.ts";
 import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Checkbox } from "../../ui/choice.tsx";
 import { countOf } from "../../ui/counts.ts";
@@ -144,16 +145,10 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
 }
 
 /** Tells shops with such workflows that these won't start. */
-function NoWorkflows() {
-  const load = useLoad(() => apiClient.workflows.list(), []);
-  const workflows = load.state === "loaded" ? load.value : [];
-  const isExpected = workflows.some(
-    ({ is_active, trigger_event }) => is_active && trigger_event === "tag.applied",
-  );
-  return isExpected ? (
+const NoWorkflows = () =>
+  useHasTagWorkflows() && (
     <p className="mt-3 text-second text-small">
       No workflow starts for more than {MAX_CONTACTS_TOGETHER} contacts at once. To start one, tag
       them in smaller groups.
     </p>
-  ) : null;
-}
+  );

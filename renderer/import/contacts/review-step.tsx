@@ -2,6 +2,7 @@ import { format } from "date-fns";
 import { CircleCheck } from "lucide-react";
 import type { ContactStatusRecord } from "../../../domain/api/deals.ts";
 import { IMPORT_NAME_MAX_LENGTH } from "../../../domain/import/contacts.ts";
+import { useHasTagWorkflows } from "../../records/use-has-tag-workflows.ts";
 import { countOf } from "../../ui/counts.ts";
 import { FieldGrid, FormField, FormNotice } from "../../ui/form.tsx";
 import { TextInput } from "../../ui/input.tsx";
@@ -143,7 +144,17 @@ function BatchFields({ run, tagNames }: { run: ContactImport; tagNames: string[]
             ))}
           </p>
         )}
+        {extraTags.length > 0 && <NoWorkflows />}
       </div>
     </FieldGrid>
   );
 }
+
+/** Without this, people tag the visitors of a fair here, and wait for a follow-up that never comes. */
+const NoWorkflows = () =>
+  useHasTagWorkflows() && (
+    <p className="text-second text-small">
+      An import starts no workflow. To start one by a tag, leave the tag out here, and add it in the
+      contacts list afterwards.
+    </p>
+  );
