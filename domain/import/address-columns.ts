@@ -4,10 +4,10 @@ import { isForInvoices, withoutHomeOrWork } from "./foreign-headers.ts";
 
 /** A column that continues the street with "Suite 4". These headers are as `foldText` returns them. */
 export const STREET_LINES =
-  "apt, apt #, apartment, apt/suite, apt./suite, apt/unit, apartment suite, suite, suite #, suite/apt, suite/unit, unit, unit #, unit number, extended address, address 1 extended address, adresszusatz, complement dadresse, complement adresse, appartement, interno, toevoeging, suburb, complemento, bairro, colonia, numero interior, no. interior, num. int";
+  "apt, apt #, apartment, apt/suite, apt./suite, apt/unit, apartment suite, suite, suite #, suite/apt, suite/unit, unit, unit #, unit number, extended address, address 1 extended address, adresszusatz, complement dadresse, complement adresse, appartement, interno, suburb, complemento, bairro, colonia, numero interior, no. interior, num. int";
 /** A column with the house number alone. */
 export const HOUSE_NUMBERS =
-  "house number, house no, house name/number, house name or number, house number/name, street number, hausnummer, hausnr, haus nr, huisnummer, huisnr, numero civico, numero exterior, no. exterior, num. ext, nr domu, numer domu, hazszam, cislo popisne, kucni broj, hisna stevilka";
+  "house number, house no, house name/number, house name or number, house number/name, street number, hausnummer, hausnr, haus nr, huisnummer, huisnr, toevoeging, numero civico, numero exterior, no. exterior, num. ext, nr domu, numer domu, hazszam, cislo popisne, kucni broj, hisna stevilka";
 
 const SHORT_HOUSE_NUMBER = "numero|num|number|nummer|nr|no|n°|civico";
 

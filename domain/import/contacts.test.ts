@@ -104,6 +104,7 @@ test.each([
   ["Straße, Hausnummer, Ort", "Hauptstr., 5, Köln", "Hauptstr. 5"],
   ["Street number, Street name, Suite", "12, Main St, Suite 4", "12 Main St, Suite 4"],
   ["Address 2, City", "12 Main St, Toronto", "12 Main St"],
+  ["Straat, Huisnummer, Toevoeging", "Kerkweg, 7, a", "Kerkweg 7 a"],
   ["Address, Address 2, House number", "Kerkweg, Hof, 7", "Kerkweg 7, Hof"],
   ["physical_address1, physical_suburb", "12 High St, Parnell", "12 High St, Parnell"],
 ])("the columns %j with %j become the street %j", (titles, cells, addr_street) => {
