@@ -81,8 +81,13 @@ function daytimeIn(zones: string[], from: string, day: Day = DAYTIME): string {
     : new Date(time.epochMilliseconds).toISOString();
 }
 
-/** Where most people live in countries that are so wide that some places abroad never have day when all of them do. */
+/** In such wide countries, it is hardly ever day everywhere. Most of their people live where the clocks show this time. */
 const MAIN_ZONES = ["Europe/Moscow", "Australia/Sydney"];
+
+function mainZonesOf(zones: string[]): string[] {
+  const main = zones.filter((zone) => MAIN_ZONES.includes(zone));
+  return main.length > 0 ? main : zones;
+}
 
 /**
  * Like `daytimeFor`, but also within the sender's own hours. If these are never in the recipient's daytime, such as 9
@@ -95,11 +100,11 @@ export function openDaytimeFor(
   hours: SendWindow | null,
 ): string {
   const zones = zonesOfPhone(phone, ownZone);
-  const main = zones.filter((zone) => MAIN_ZONES.includes(zone));
-  const [there = ownZone] = [...main, ...zones];
+  const mainZones = mainZonesOf(zones);
+  const [there = ownZone] = mainZones;
   return (
     commonTime(zones, from, hours, ownZone) ??
-    (main.length > 0 ? commonTime(main, from, hours, ownZone) : undefined) ??
+    commonTime(mainZones, from, hours, ownZone) ??
     commonTime(zones, from, hours, there) ??
     commonTime(zones, from, hours && { ...hours, start_hour: 0, end_hour: 24 }, there) ??
     daytimeIn(zones, from)
@@ -116,13 +121,11 @@ export function nextChanceFor(
   ownZone: string,
   hours: SendWindow | null,
 ): string {
-  const zones = zonesOfPhone(phone, ownZone);
-  const main = zones.filter((zone) => MAIN_ZONES.includes(zone));
-  const places = main.length > 0 ? main : zones;
+  const zones = mainZonesOf(zonesOfPhone(phone, ownZone));
   const wholeDays = { ...DAYTIME, days: hours?.days ?? DAYTIME.days };
   return (
-    commonTime(places, from, hours, ownZone, LONG_DAY) ??
-    commonTime(places, from, wholeDays, ownZone, LONG_DAY) ??
+    commonTime(zones, from, hours, ownZone, LONG_DAY) ??
+    commonTime(zones, from, wholeDays, ownZone, LONG_DAY) ??
     openDaytimeFor(phone, from, ownZone, hours)
   );
 }
