@@ -14,7 +14,8 @@ import { IMPORT_NAME_MAX_LENGTH, MAX_EXTRA_TAGS } from "../../domain/import/cont
 import type { ImportMapping } from "../../domain/import/targets.ts";
 import { writesDayFirst } from "../../domain/typed.ts";
 import { longWork } from "../account/long-work.ts";
-import { workerApi } from "../account/worker-api.ts";
+import { OUTDATED } from "../account/request.ts";
+import { type WorkerApiError, workerApi } from "../account/worker-api.ts";
 import { exportedFields } from "./export-csv.ts";
 import type { ContactBatch, LocalFormat } from "./import-file.ts";
 import { postRows, storeRows } from "./post-rows.ts";
@@ -138,11 +139,10 @@ async function storeContacts(
       ...choiceFields,
       batch: last ? { last, before } : { last },
       ...(i === 0 ? { is_first: true } : {}),
-      // Older services refuse this field.
-      ...(located.length > 0 ? { companies_with_address: located } : {}),
     };
     try {
-      const reply = await storeRows<ImportContactsReply>("/import/contacts", batch.rows, fields);
+      const { reply, lacksAddresses } = await storeBatch(batch, fields, located);
+      if (lacksAddresses && !errors.includes(NO_ADDRESSES)) errors.push(NO_ADDRESSES);
       addUp(totals, reply);
       for (const key of reply.custom_field_warnings ?? []) missingFields.add(key);
       const { partial_failure: notice } = reply;
@@ -166,6 +166,26 @@ async function storeContacts(
     ...warnings([...missingFields]),
   };
 }
+
+/** An older service refuses `companies_with_address`, so it gets the people without this field. */
+async function storeBatch(
+  { rows }: ContactBatch,
+  fields: object,
+  companies_with_address: string[],
+) {
+  const store = (more: object) =>
+    storeRows<ImportContactsReply>("/import/contacts", rows, { ...fields, ...more });
+  if (companies_with_address.length === 0) return { reply: await store({}) };
+  try {
+    return { reply: await store({ companies_with_address }) };
+  } catch (error) {
+    const { body } = error as Partial<WorkerApiError>;
+    if (Object(body).field !== "companies_with_address") throw error;
+    return { reply: await store({}), lacksAddresses: true };
+  }
+}
+
+const NO_ADDRESSES = `The companies got no addresses. ${OUTDATED} Afterwards, import the same file again.`;
 
 function addUp(totals: Record<string, number>, reply: object): void {
   const counts = reply as Record<string, number | undefined>;

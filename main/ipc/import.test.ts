@@ -99,6 +99,19 @@ test("if an import stops, the error says how many rows are stored, and importing
   expect(client.account.all("SELECT count(*) AS n FROM contacts")).toEqual([{ n: 4_500 }]);
 });
 
+test("an older service gets the people of a file, and an explanation names what it can't store", async () => {
+  const { api, client, service } = await dataDesktop();
+  const { answers } = interceptImports(service);
+  const field = "companies_with_address";
+  answers.push(async () => Response.json({ error: "INVALID_BODY", field }, { status: 400 }));
+  const file = Buffer.from("Name,Email,Company,Street,City\nAda,ada@x.example,Acme,1 Quay,Hull");
+  const columns = { ...mapping, "2": "Company", "3": "Address", "4": "City" };
+  const result = await api.import.fileBuffer(file, "a.csv", columns, null, 0, [], null, true);
+  expect(result).toMatchObject({ created: 1, errors: [expect.stringContaining("is older than")] });
+  expect(client.account.all("SELECT name FROM companies")).toEqual([{ name: "Acme" }]);
+  expect(client.account.all("SELECT street FROM company_addresses")).toEqual([]);
+});
+
 test("an import goes to the account of the user who started it, even after signing out", async () => {
   const { api, client, service } = await dataDesktop((endpoint) =>
     registerIdentityHandlers(endpoint, { openExternal: async () => {} }),
