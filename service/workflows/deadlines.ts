@@ -2,7 +2,7 @@
 import type { ActionType, StepConfig } from "../../domain/api/workflows.ts";
 import { nextOpenTime } from "../../domain/due-times.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
-import { DAYTIME } from "../../domain/quiet-hours.ts";
+import { DAYTIME, mayBeNear } from "../../domain/quiet-hours.ts";
 import { wholeDaysOf } from "../../domain/whole-days.ts";
 import { nextFire } from "../../domain/workflows/schedule.ts";
 import { isShortWait } from "../../domain/workflows/waits.ts";
@@ -134,6 +134,10 @@ function lastWait(tx: Tx, { workflow_id, results }: Run): StepConfig | undefined
     .findLast((config) => !isShortWait(config));
 }
 
+/** Texts of a schedule wait for people abroad until it is day there, which may be on another day. */
+export const isAbroad = (tx: Tx, to: string): boolean =>
+  !to.includes("@") && !mayBeNear(to, tx.now, accountZone(tx));
+
 /**
  * "Open today" is wrong tomorrow. So a text of a schedule that was held up until night is left out, unless the shop has set
  * hours for which its texts wait.
@@ -141,7 +145,7 @@ function lastWait(tx: Tx, { workflow_id, results }: Run): StepConfig | undefined
 export function hasMissedDay(tx: Tx, run: Run, to: string, planned: string | null): boolean {
   const { sends_until, is_for_day } = run;
   if (!sends_until || is_for_day || !isForScheduledDay(run)) return false;
-  if (!isLate(tx, planned) || hasSetHours(tx)) return false;
+  if (!isLate(tx, planned) || hasSetHours(tx) || isAbroad(tx, to)) return false;
   const message = { channel: "text", to, needsDaytime: "everywhere" } as const;
   return nextSendTime(tx, tx.now, message) >= Date.parse(sends_until);
 }

@@ -1,6 +1,6 @@
 /** Which texts of workflows wait for the day, also if the shop has set no hours, and which are sent at night, too. */
 import { expect, test } from "vitest";
-import type { WorkflowDefinition } from "../../domain/api/workflows.ts";
+import type { ScheduleConfig, WorkflowDefinition } from "../../domain/api/workflows.ts";
 import { ADA, MONDAY_TO_FRIDAY, step, textingShop } from "./testing.ts";
 
 const NEW_YORK = "+12125550111";
@@ -8,10 +8,11 @@ const text = step("send_sms", { body: "Hi" });
 const aDay = step("delay", { delay_seconds: 86_400 });
 const until7 = step("delay", { until_time: "07:00" });
 
-const daily = (time_of_day: string): Partial<WorkflowDefinition> => ({
+const scheduled = (trigger_config: ScheduleConfig): Partial<WorkflowDefinition> => ({
   trigger_type: "scheduled",
-  trigger_config: { recurrence: "daily", time_of_day, audience: { tags: ["Club"] } },
+  trigger_config: { ...trigger_config, audience: { tags: ["Club"] } },
 });
+const daily = (time_of_day: string) => scheduled({ recurrence: "daily", time_of_day });
 
 interface Case {
   /** The default are texts to new contacts. */
@@ -105,6 +106,16 @@ test.each<[string, Case]>([
       added: "01 12:00",
       on: ["02 10:00", "02 13:00"],
       sent: ["02 13:00"],
+    },
+  ],
+  [
+    "a weekly schedule reaches New York also if the laptop is always closed when it is 8 there",
+    {
+      trigger: scheduled({ recurrence: "weekly", days_of_week: [2], time_of_day: "10:00" }),
+      phone: NEW_YORK,
+      added: "01 12:00",
+      on: ["02 10:00", "02 12:30", "03 10:05", "03 12:30", "04 12:30"],
+      sent: ["03 12:30"],
     },
   ],
   [

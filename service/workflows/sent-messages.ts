@@ -11,6 +11,7 @@ import type { MaxWait } from "../sending/replies-fetched.ts";
 import {
   daytimeNeed,
   hasMissedDay,
+  isAbroad,
   MESSAGE_STEPS,
   maxWaitForReplies,
   TOO_LATE,
@@ -182,13 +183,13 @@ export function lastSendTime(tx: Tx, { outputs }: Run): number | undefined {
 }
 
 /**
- * Messages of a schedule belong to the day on which they were written. Only hours and limits may delay them, until the
- * schedule runs again.
+ * Messages of a schedule belong to the day on which they were written. Only hours, limits and the night abroad may delay
+ * them, until the schedule runs again.
  */
 function isDayOver(tx: Tx, run: Run, to: string, message: SentMessage | undefined): boolean {
   const { sends_until: end } = run;
   const planned = message?.scheduled_send_at ?? "";
-  if (end === null || planned >= end) return false;
+  if (end === null || planned >= end || isAbroad(tx, to)) return false;
   return end <= tx.now || (!to.includes("@") && hasMissedDay(tx, run, to, planned || null));
 }
 
