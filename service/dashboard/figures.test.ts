@@ -121,6 +121,7 @@ test("unread texts and emails wait for a reply, also when something was sent aut
   await receive({ ...text, from: "+14165550177", body: "I can't come tomorrow" });
   await receive({ ...text, from: "+14165550177", body: "STOP" });
   await receive({ ...text, from: "+14165550166", body: "Cancel" });
+  await receive({ ...text, from: "+14165550188", body: "Wrong number, stop texting me" });
   const reminder = {
     contact_id: null,
     direction: "outbound",
@@ -145,6 +146,7 @@ test("unread texts and emails wait for a reply, also when something was sent aut
 
   const { body } = await call<DashboardFigures>("GET", "/dashboard-figures?zone=UTC");
   expect(body.replies).toMatchObject([
+    { kind: "sms", who: "(416) 555-0188", what: "Wrong number, stop texting me" },
     { kind: "sms", who: "(416) 555-0166", what: "Cancel" },
     { kind: "sms", who: "(416) 555-0177", what: "I can't come tomorrow" },
     { kind: "sms", who: "(416) 555-0144", what: "Can I come later?" },
@@ -152,7 +154,7 @@ test("unread texts and emails wait for a reply, also when something was sent aut
     { kind: "email", who: "Ben", what: "Oak" },
     { kind: "sms", who: "Ada", what: "Hello?" },
   ]);
-  expect(body.replies).toHaveLength(6);
-  expect(body.unread_texts).toBe(8);
+  expect(body.replies).toHaveLength(7);
+  expect(body.unread_texts).toBe(9);
   expect(body.summary.messages.delta_7d).toBe(1);
 });

@@ -44,9 +44,12 @@ export function keywordIn(body: string): "stop" | "start" | undefined {
   return isStop ? "stop" : undefined;
 }
 
-/** Such a text needs no reply, except for "Cancel", which may be about an appointment. */
+/**
+ * Such a text needs nobody's attention, except for "Cancel", which may be about an appointment, and "Wrong number", because the
+ * customer can't be reached there.
+ */
 export const isKeyword = (body: string): boolean =>
-  keywordIn(body) !== undefined && !/cancel/i.test(body);
+  keywordIn(body) !== undefined && !/cancel|wrong/i.test(body);
 
 /** Earlier versions didn't recognise "No more texts" and the like. Lists these numbers if it was the last that they wrote. */
 export function listPastRefusals(db: Connection): void {
