@@ -127,6 +127,35 @@ test("who wrote while the lid was closed isn't named, because their message is u
   expect(client.account.all("SELECT title FROM tasks")).toEqual([]);
 });
 
+test("nobody is named for a text who wants none", async () => {
+  const { on, client, workflows } = await textingShop();
+  const text = step("send_sms", { body: "Free chairs today" });
+  const steps = [step("apply_tag", { tag_name: "Regular" }), WAIT, text];
+  await workflows.create({ name: "New", trigger_event: "contact.created", steps });
+  await workflows.create({
+    name: "Offers",
+    trigger_type: "scheduled",
+    trigger_config: {
+      recurrence: "weekly",
+      days_of_week: [3],
+      time_of_day: "10:00",
+      audience: { tags: ["Regular"] },
+    },
+    steps: [text],
+  });
+  await client.call("POST", "/contacts", { first_name: "Ada", phone: ADA });
+  await client.call("POST", "/contacts", { first_name: "Ben", phone: "+18005550112" });
+  await workflows.settle();
+  await client.call("POST", "/sms-optouts", { phones: [ADA] });
+  on.setTime(9 * DAY_MS);
+  await workflows.settle();
+  const notes = expect.stringMatching(/:\n\nBen: Send SMS$/);
+  expect(client.account.all("SELECT title, description FROM tasks ORDER BY title")).toEqual([
+    { title: "The workflow “New” has left people out", description: notes },
+    { title: "The workflow “Offers” has left people out", description: notes },
+  ]);
+});
+
 test("if failures have paused the workflow, it stays shown as paused when its runs are a week late", async () => {
   const { on, client, workflows, lead, tasks } = await shop();
   const { id } = await workflows.on("contact.created", WAIT, CALL);

@@ -5,6 +5,7 @@ import { actionOf } from "../../domain/workflows/actions.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
 import type { Tx } from "../core/store/account.ts";
 import { MAY_BE_DONE } from "../core/store/restored.ts";
+import { hasOptedOutOfTexts, isSuppressed } from "../sending/do-not-contact.ts";
 import { isLate } from "../sending/workflow-times.ts";
 import { addToOwnerTask } from "../tasks/owner-tasks.ts";
 import { isMessage } from "./causes.ts";
@@ -13,6 +14,7 @@ import { hasAppointmentBegun, isForScheduledDay, MESSAGE_STEPS } from "./deadlin
 import { findWorkflow, isPausedByUser, type Workflow } from "./rows.ts";
 import { endRun, type Run } from "./runs.ts";
 import { clockTime, inWords } from "./steps/context.ts";
+import { isToContact } from "./steps/recipient.ts";
 import { recordOf, valuesOf } from "./values.ts";
 
 const REASONS = {
@@ -34,9 +36,20 @@ type Reason = keyof typeof REASONS;
 
 /** Ends runs that can't go on. */
 export function leaveOut(tx: Tx, workflow: Workflow, runs: Run[], reason: Reason): void {
-  const missed = runs.map((run) => ({ run, steps: [...comingSteps(tx, run, workflow.steps)] }));
+  const missed = runs.map((run) => {
+    const steps = [...comingSteps(tx, run, workflow.steps)];
+    return { run, steps: steps.filter((step) => !isRefused(tx, run, step)) };
+  });
   nameLeftOut(tx, workflow, missed, reason);
   for (const run of runs) endRun(tx, run, "expired", REASONS[reason].error);
+}
+
+/** If the contact wants no such messages, the owner mustn't be asked to write one. */
+function isRefused(tx: Tx, run: Run, { type, config }: WorkflowStep): boolean {
+  const { id, email } = valuesOf(tx, run).contact;
+  if (!id) return false;
+  if (type === "send_sms") return isToContact(config, "text") && hasOptedOutOfTexts(tx, `${id}`);
+  return type === "send_email" && isToContact(config, "email") && isSuppressed(tx, `${email}`);
 }
 
 /** Call it if a message was left out because its time had passed. */

@@ -17,6 +17,7 @@ import type { About } from "../../core/store/messages.ts";
 import { htmlToText } from "../../email/html.ts";
 import { writeEmail } from "../../email/write.ts";
 import { mayAnswer } from "../../sending/gate.ts";
+import { optOutRefusal } from "../../sending/recheck.ts";
 import { forStranger } from "../../sending/strangers.ts";
 import { writeText } from "../../texts/composing.ts";
 import { textById } from "../../texts/texts.ts";
@@ -58,6 +59,8 @@ const messageStep =
     const until = messageDeadline(tx, run, isAnswer);
     const isForYesterday = channel === "text" && hasMissedDay(tx, run, recipient.to, run.due_at);
     if (until <= tx.now || isForYesterday) {
+      const refusal = optOutRefusal(tx, { channel, to: recipient.to, isByWorkflow: true });
+      if (refusal) return skipped(refusal.message);
       nameTooLate(context.tx, run, context.step);
       return skipped(TOO_LATE);
     }

@@ -1,6 +1,7 @@
 /**
  * Finds the recipient of a workflow's message. A note for a colleague must never reach the customer whom it is about.
  */
+import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { isEmailAddress } from "../../../domain/email-text.ts";
 import { emailsIn } from "../../../domain/import/contacts.ts";
 import { smsPhoneOf } from "../../../domain/phone.ts";
@@ -22,15 +23,19 @@ const CONTACT_PLACEHOLDER = {
   email: /^\{\{\s*((entity|contact)\.)?email\s*\}\}$/,
 };
 
+type Written = Exclude<Channel, "call">;
+
+/** True if the step writes to the run's contact, and not to somebody else. */
+export function isToContact({ to = "" }: StepConfig, channel: Written): boolean {
+  const typed = to.trim();
+  return !typed || CONTACT_PLACEHOLDER[channel].test(typed);
+}
+
 /** Returns a sentence if there is no recipient. That is no failure of the workflow. */
-export function recipientFor(
-  context: StepContext,
-  channel: Exclude<Channel, "call">,
-): Recipient | string {
+export function recipientFor(context: StepContext, channel: Written): Recipient | string {
   const typed = (context.config.to ?? "").trim();
   const given = context.text("to");
-  if (!typed || CONTACT_PLACEHOLDER[channel].test(typed))
-    return contactFor(context, channel, given);
+  if (isToContact(context.config, channel)) return contactFor(context, channel, given);
   if (!given) return `Left out: there is nothing in ${typed} to send it to.`;
   // A typed address is checked later, so that a mistake fails the run and the user fixes it.
   const isFilled = typed.includes("{{");
