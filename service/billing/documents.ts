@@ -3,7 +3,7 @@
  * in the document, which never changes again.
  */
 import type { BilledDocument, DraftVersion } from "../../domain/api/billing/documents.ts";
-import { taxesOfNewLine } from "../../domain/line-taxes.ts";
+import { isSameTax } from "../../domain/line-taxes.ts";
 import { MAX_CENTS, moneyValue, toMinor } from "../../domain/money.ts";
 import { foldText } from "../../domain/text.ts";
 import { changesOf } from "../core/records/changes.ts";
@@ -73,8 +73,8 @@ export function isExempt(
 
 /**
  * Returns the taxes with which a new document starts: those of the last issued invoice that has any. If its lines have
- * different rates, returns those of one line, because all lines of a new document carry all of its taxes. Looks at the
- * last 1,000 invoices, so that this takes no time.
+ * different taxes, returns those of one line. If it has several rates of a tax, returns the first one, even if this
+ * invoice had only items with a reduced rate. Looks at the last 1,000 invoices, so that this takes no time.
  */
 export function lastTaxes(db: Db): Tax[] {
   const last = db.get<{ taxes: string; lines: string }>(
@@ -88,9 +88,8 @@ export function lastTaxes(db: Db): Tax[] {
   const lines: Line[] = JSON.parse(last.lines);
   const taxesOfLines = lines.map(({ tax_ids }) => taxes.filter(({ id }) => tax_ids.includes(id)));
   const most = taxesOfLines.toSorted((a, b) => b.length - a.length)[0] ?? [];
-  // Older invoices may have lines with two rates of one tax.
-  const charged = taxesOfNewLine(most, []);
-  return most.filter(({ id }) => charged.includes(id));
+  const firstRate = (tax: Tax) => taxes.find((other) => isSameTax(other, tax)) ?? tax;
+  return [...new Set(most.map(firstRate))];
 }
 
 /** Returns what issuing stores in a document: number, customer, business and totals. */

@@ -215,6 +215,15 @@ test("a new document starts with the taxes of the last issued invoice that has a
   expect(body.last_taxes).toEqual([GST]);
 });
 
+test("after an invoice with only the reduced rate, a new document starts with the usual one", async () => {
+  const { call, issued } = await billingAccount();
+  const usual = { id: "t1", name: "VAT", rate: "19" };
+  const reduced = { id: "t2", name: "VAT", rate: "7" };
+  await issued({ taxes: [usual, reduced], lines: [line({ tax_ids: ["t2"] })] });
+  const { body } = await call<InvoiceSettingsReply>("GET", "/invoice-settings");
+  expect(body.last_taxes).toEqual([usual]);
+});
+
 test("an invoice for less than the deposit creates a task for the rest", async () => {
   const { account, call, contact, quoted, payload, ledger } = await billingAccount();
   const quote = await quoted();
