@@ -43,6 +43,16 @@ test.each([
   ).toBe(filled);
 });
 
+test.each([
+  ["Votre police expire le {{cf.day}}.", "Votre police expire le 2027-03-20."],
+  ["Bonjour, rendez-vous le {{cf.day}}", "Bonjour, rendez-vous le 2027-03-20"],
+  ["Fotos vom {{cf.day}}", "Fotos vom 2027-03-20"],
+  ["Liebe Grüße bis {{cf.day}}", "Liebe Grüße bis 2027-03-20"],
+  ["Day: {{cf.day}}, Thunder Bay", "Day: Saturday, March 20, 2027, Thunder Bay"],
+])("days get no English words in letters in other languages: %s", (text, filled) => {
+  expect(fillTemplateVariables(text, { custom_fields: { day: "2027-03-20" } })).toBe(filled);
+});
+
 test("a stored day is written in words, except in links, and nobody is greeted by their address", () => {
   const contact = {
     first_name: "grace.cote",

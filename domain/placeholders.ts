@@ -2,6 +2,7 @@
  * Fills in placeholders in messages: `{{first_name}}`, `{{cf.loan_amount}}`, or `{{first_name|there}}` with a text for
  * missing values. Values are never searched for placeholders, so a name that contains braces stays as it is.
  */
+import { isEnglish } from "./letter-language.ts";
 import { closeGaps, GAP } from "./missing-values.ts";
 import { hasOwnFirstName } from "./names.ts";
 import { smsPhoneOf } from "./phone.ts";
@@ -35,8 +36,11 @@ export interface TemplateOptions {
   isData?: boolean;
   /** Is shared by all texts of one message. */
   limit?: ReturnType<typeof newFillLimit>;
-  /** Replaces the contact's fields, and reads any path. Workflows use it, because they can also read their trigger. */
-  read?: (path: string, isData: boolean) => string;
+  /**
+   * Replaces the contact's fields, and reads any path. Workflows use it, because they can also read their trigger. `text`
+   * is the message.
+   */
+  read?: (path: string, isData: boolean, text: string) => string;
 }
 
 export interface TemplateVariable {
@@ -115,7 +119,8 @@ export function fillTemplateVariables(
       if (limit.left <= 0) return stop;
       const isInLink = !options.isData && isInAddress(text, at);
       const isData = options.isData || isInLink;
-      const found = read?.(name.trim(), isData) ?? fieldOf(name, contact, { ...options, isData });
+      const found =
+        read?.(name.trim(), isData, text) ?? fieldOf(name, contact, { ...options, isData }, text);
       limit.left -= found.length;
       const filledIn = applyTemplateFallback(fallback, found);
       // A link would end at a blank.
@@ -212,11 +217,18 @@ export function parseFieldValues(json: string | null | undefined): Record<string
 }
 
 /** Campaigns write "contact.first_name" for "first_name". */
-function fieldOf(given: string, contact: TemplateContact, options: TemplateOptions): string {
+function fieldOf(
+  given: string,
+  contact: TemplateContact,
+  options: TemplateOptions,
+  text: string,
+): string {
   const name = given.replace(/^contact\./i, "");
   if (name.startsWith("cf.")) {
     const value = textOf(ownProperty(contact.custom_fields ?? {}, name.slice(3)));
-    return options.isData ? value : dayInWords(value, options.country);
+    return !options.isData && isDay(value) && isEnglish(text)
+      ? dayInWords(value, options.country)
+      : value;
   }
   const more = ownProperty(options.more ?? {}, name.toLowerCase());
   return textOf(more ?? ownProperty(VARIABLES, name.toLowerCase())?.(contact, options));
@@ -239,14 +251,12 @@ const ownProperty = <Value>(values: Record<string, Value>, name: string): Value 
 
 const textOf = (value: unknown) => String(value ?? "");
 
-/** Writes "Saturday, March 20, 2027" for 2027-03-20. Returns other values unchanged. */
-function dayInWords(value: string, country = "US"): string {
-  if (!/^\d{4}-\d\d-\d\d$/.test(value) || Number.isNaN(Date.parse(value))) return value;
-  return new Date(value).toLocaleDateString(englishOf(country), {
-    dateStyle: "full",
-    timeZone: "UTC",
-  });
-}
+const isDay = (value: string): boolean =>
+  /^\d{4}-\d\d-\d\d$/.test(value) && !Number.isNaN(Date.parse(value));
+
+/** Writes "Saturday, March 20, 2027" for 2027-03-20. */
+const dayInWords = (day: string, country = "US"): string =>
+  new Date(day).toLocaleDateString(englishOf(country), { dateStyle: "full", timeZone: "UTC" });
 
 export const priceOf = (cents: number, currency = "USD"): string =>
   new Intl.NumberFormat("en-US", {

@@ -1,5 +1,6 @@
 /** Defines what steps can use, and fills in their texts. */
 import type { StepConfig, WorkflowStep } from "../../../domain/api/workflows.ts";
+import { isEnglish } from "../../../domain/letter-language.ts";
 import {
   fillTemplateVariables,
   priceOf,
@@ -54,8 +55,8 @@ const DATE_OR_TIME = /^\d{4}-\d\d-\d\d(T[\d:.]+Z)?$/;
 export function inWords(db: Db, values: RunValues, guestZone?: string): TemplateOptions {
   const { read = () => "" } = templateOptionsOf(values);
   return {
-    read(path, isData) {
-      const text = read(path, isData);
+    read(path, isData, message) {
+      const text = read(path, isData, message);
       if (isData) return text;
       // Only deals have both fields.
       const cents =
@@ -63,7 +64,8 @@ export function inWords(db: Db, values: RunValues, guestZone?: string): Template
       if (text && typeof cents === "number") return priceOf(cents, accountCurrency(db));
       if (!DATE_OR_TIME.test(text) || Number.isNaN(Date.parse(text))) return text;
       const zone = text.includes("T") ? accountZone(db) : "UTC";
-      if (wholeDaysOf({ due_at: text }, zone)) return dayInWords(db, text, zone);
+      const days = wholeDaysOf({ due_at: text }, zone);
+      if (days) return isEnglish(message) ? dayInWords(db, text, zone) : days.first;
       return guestZone ? timeWithZone(db, guestZone, text) : timeInWords(db, text, zone);
     },
   };

@@ -151,6 +151,7 @@ test("texts for people have dates and times in words, links and texts for progra
   await workflows.on(
     "task.created",
     step("create_note", { body }),
+    step("create_note", { body: "Votre visite : {{entity.due_at}}" }),
     step("fire_webhook", { url, body }),
     step("set_custom_field", {
       entity_type: "contact",
@@ -163,9 +164,12 @@ test("texts for people have dates and times in words, links and texts for progra
   const times = { due_at: "2027-03-08T05:00:00.000Z", end_at: "2027-03-08T20:30:00.000Z" };
   await post("/tasks", { title: "2027-03-09", kind: "event", contact_id, ...times });
   await workflows.settle();
-  expect(client.account.get("SELECT body FROM notes")).toEqual({
-    body: `Monday, March 8, 2027, Monday, March 8, 2027 at 3:30 PM; Tuesday, March 9, 2027 https://x.test/${times.end_at}`,
-  });
+  expect(client.account.all("SELECT body FROM notes ORDER BY rowid")).toEqual([
+    {
+      body: `Monday, March 8, 2027, Monday, March 8, 2027 at 3:30 PM; Tuesday, March 9, 2027 https://x.test/${times.end_at}`,
+    },
+    { body: "Votre visite : 2027-03-08" },
+  ]);
   expect(posts[0]?.body).toBe(
     `${times.due_at}, ${times.end_at}; 2027-03-09 https://x.test/${times.end_at}`,
   );
