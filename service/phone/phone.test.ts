@@ -2,13 +2,13 @@ import { createHmac } from "node:crypto";
 import { decodeJwt, jwtVerify } from "jose";
 import { expect, test } from "vitest";
 import type { DashboardFigures } from "../../domain/api/dashboard.ts";
-import type { VoicemailDrop } from "../../domain/api/phone/calls.ts";
+import type { CallsPage, VoicemailDrop } from "../../domain/api/phone/calls.ts";
 import type { NumbersReply, TwilioNumber } from "../../domain/api/phone.ts";
 import { MINUTE_MS } from "../../domain/durations.ts";
 import { silence } from "../core/providers/twilio-calls-testing.ts";
 import { update } from "../core/store/account.ts";
 import { suspend } from "../sending/suspended.ts";
-import { lockBriefly } from "../testing.ts";
+import { lockBriefly, testService } from "../testing.ts";
 import { ADA, callShop, OWN } from "./testing.ts";
 
 test("Twilio answers calls by the present settings, and sends them to their former address later", async () => {
@@ -278,6 +278,31 @@ test("deleting a call deletes nothing but its recording, whatever address a back
   await pass(MINUTE_MS);
   expect((await calls()).total).toBe(0);
   expect(twilio.numbers.has(OWN)).toBe(true);
+});
+
+test("on a new computer with a backup, calls that were missed since the backup are listed, too", async () => {
+  const { service, client, twilio, call, pass } = await callShop();
+  call();
+  await pass(MINUTE_MS);
+  const { body: data } = await client.call("GET", "/backup/export");
+  service.setTime(24 * 60 * MINUTE_MS);
+  call({ from: "+14165550144" });
+  service.setTime(24 * 60 * MINUTE_MS);
+
+  const later = testService({ env: twilio.env });
+  later.setTime(service.service.now().toISOString());
+  const computer = await later.signUp();
+  const restored = { data, mode: "replace", password: "correct horse" };
+  expect((await computer.call("POST", "/backup/restore", restored)).status).toBe(200);
+  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+  await computer.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
+  const { numbers } = (await computer.call<NumbersReply>("GET", "/twilio-numbers")).body;
+  const { id } = numbers.find(({ phone_number }) => phone_number === OWN) ?? {};
+  await computer.call("POST", `/voice/numbers/${id}`, { enabled: true });
+  later.setTime(MINUTE_MS);
+  await later.service.tick();
+  const { calls } = (await computer.call<CallsPage>("GET", "/calls")).body;
+  expect(calls.map(({ from_number }) => from_number)).toEqual(["+14165550144", ADA]);
 });
 
 test("after a missed call, a caller gets one text in twelve hours, soon or not at all", async () => {

@@ -15,7 +15,8 @@ import {
   variableNames,
 } from "../../core/providers/twilio-hosting.ts";
 import type { Service } from "../../core/service.ts";
-import { type Account, insert } from "../../core/store/account.ts";
+import { type Account, insert, type Tx } from "../../core/store/account.ts";
+import { restoredAt } from "../../core/store/restored.ts";
 import { replaceAgent } from "../../frontdesk/agent/setup.ts";
 import { receptionistRules } from "../../frontdesk/answering.ts";
 import { isGone, isLoginRefused, twilioFor, twilioIfAny } from "../connection.ts";
@@ -170,9 +171,22 @@ async function findHosting(account: Account, twilio: Twilio, former?: Hosted): P
     tx.run("DELETE FROM twilio_functions");
     insert(tx, "twilio_functions", {
       ...{ account_sid, service_sid, environment_sid, domain },
-      ...(former && { created_at: former.created_at, asked_at: former.asked_at }),
+      created_at: former?.created_at ?? lastCallInBackup(tx) ?? tx.now,
+      asked_at: former?.asked_at ?? null,
     });
   });
+}
+
+/**
+ * If the numbers came with a backup from another computer, returns the last call in it, because customers have gone on
+ * calling and leaving voicemails since.
+ */
+function lastCallInBackup(tx: Tx): string | null | undefined {
+  return tx.get<{ at: string | null }>(
+    `SELECT max(started_at) AS at FROM calls WHERE direction = 'inbound'
+       AND EXISTS (SELECT 1 FROM twilio_lines WHERE created_at < ?)`,
+    restoredAt(tx) ?? "",
+  )?.at;
 }
 
 async function updateVariables(account: Account, twilio: Twilio, rules: Rules): Promise<void> {
