@@ -1,6 +1,6 @@
 /** Warns before an import is undone whose records have notes, tasks and the like by now. */
 import { sentenceFor } from "../core/records/deletion-warnings.ts";
-import { addedByBatch } from "../core/records/undo.ts";
+import { addedByBatch, rowsAddedBy } from "../core/records/undo.ts";
 import type { Account } from "../core/store/account.ts";
 import { mapWithPauses } from "../core/store/chunks.ts";
 
@@ -37,5 +37,23 @@ export async function warningsBeforeUndo(account: Account, batchId: string): Pro
   return [
     sentenceFor(contacts, [`1 contact has ${ofContacts}`, `# contacts have ${ofContacts}`]),
     sentenceFor(deals, [`1 deal has ${ofDeals}`, `# deals have ${ofDeals}`]),
+    ...endingWorkflows(account, batchId),
   ].filter((warning) => warning !== undefined);
+}
+
+/** Names the workflows that were started for tagged contacts, and still wait, such as for the date of a renewal. */
+function endingWorkflows(account: Account, batchId: string) {
+  const workflows = account.all<{ name: string; waiting: number }>(
+    `SELECT w.name, count(*) AS waiting FROM workflow_runs r JOIN workflows w ON w.id = r.workflow_id
+     WHERE r.id IN (SELECT value FROM json_each(?)) AND r.status = 'paused' AND w.deleted_at IS NULL
+     GROUP BY w.id ORDER BY w.name`,
+    JSON.stringify(rowsAddedBy(account, batchId, "workflow_runs")),
+  );
+  return workflows.map(({ name, waiting }) => {
+    const ends = `The workflow “${name}” ends for`;
+    return sentenceFor(waiting, [
+      `${ends} 1 contact who waits in it.`,
+      `${ends} # contacts who wait in it.`,
+    ]);
+  });
 }

@@ -1,6 +1,7 @@
 /** Workflows for contacts that were tagged together in the list. */
 import { expect, test } from "vitest";
 import type { UndoneReply } from "../../domain/api/import.ts";
+import type { ConsequencesReply } from "../../domain/api/records.ts";
 import type { StartableWorkflow } from "../../domain/api/workflows.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
 import { campaignAccount, email } from "../campaigns/testing.ts";
@@ -52,6 +53,8 @@ async function shopAfterFair() {
       (await client.call<{ workflows: StartableWorkflow[] }>("GET", `${path}/workflows`)).body
         .workflows,
     start: () => client.call("POST", `${path}/workflows`, { workflow_id: followUp.id }),
+    warnings: async () =>
+      (await client.call<ConsequencesReply>("GET", `${path}/consequences`)).body.consequences,
     async undo() {
       for (let more = true; more; ) {
         more = (await client.call<UndoneReply>("POST", `${path}/undo`)).body.more;
@@ -76,7 +79,8 @@ test("a workflow starts for several tagged contacts only if the user says so, an
 });
 
 test("undoing the tags ends the runs, and others get the places of their planned texts", async () => {
-  const { client, workflows, ids, followUp, tag, start, undo, textsUntil } = await shopAfterFair();
+  const { client, workflows, ids, followUp, tag, start, ...shop } = await shopAfterFair();
+  const { warnings, undo, textsUntil } = shop;
   await client.call("PUT", "/workflows/send-caps", { sms: 2 });
   await workflows.on("contact.created", step("send_sms", { body: "Thanks for asking" }));
   await tag(...ids);
@@ -84,6 +88,9 @@ test("undoing the tags ends the runs, and others get the places of their planned
   await workflows.settle();
   await client.call("POST", "/contacts", { first_name: "Lead", phone: "+18005550109" });
   await workflows.settle();
+  expect(await warnings()).toEqual([
+    "The workflow “Follow-up” ends for 5 contacts who wait in it.",
+  ]);
   await undo();
   const statuses = (await workflows.runs(followUp)).map(({ status }) => status);
   expect(statuses).toEqual(ids.map(() => "skipped"));
