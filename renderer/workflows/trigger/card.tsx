@@ -72,6 +72,14 @@ function titleOf({ trigger_type: type, trigger_event: event, schedule }: Workflo
   return `${recurrence === "daily" ? "Daily" : "Weekly"}${time ? ` at ${time}` : ""}`;
 }
 
+/** Says when an event starts no workflow, though people expect it. */
+const EVENT_HINTS: Record<string, string> = {
+  "meeting.cancelled":
+    "Runs when the guest cancels. Deleting the meeting yourself doesn't start it.",
+  "tag.applied":
+    "If you tag several contacts at once, you are asked first. Tags from an import don't start it.",
+};
+
 function Details({ draft, onChange }: TriggerCardProps) {
   const { trigger_type: type, trigger_event: event, condition } = draft;
   switch (type) {
@@ -98,6 +106,7 @@ function Details({ draft, onChange }: TriggerCardProps) {
               <option>{formatEventName(event)}</option>
             </SelectInput>
           </FormField>
+          {EVENT_HINTS[event] && <p className="text-second text-small">{EVENT_HINTS[event]}</p>}
           {event === "contact.status_changed" && (
             <StatusBecomesPicker
               condition={condition}
