@@ -137,7 +137,11 @@ export function ItemDialog({ item, base, onClose, onSaved }: ItemDialogProps) {
           <FormField label="Base price" error={priceFault}>
             <TextInput {...text("price")} inputMode="decimal" placeholder="0.00" />
           </FormField>
-          <FormField label="Default tax %" error={taxFault}>
+          <FormField
+            label="Default tax %"
+            hint="Blank takes the invoice's tax. 0 charges none, as for gift vouchers."
+            error={taxFault}
+          >
             <TextInput {...text("taxRate")} inputMode="decimal" placeholder="—" />
           </FormField>
         </FieldGrid>
