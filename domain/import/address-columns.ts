@@ -92,12 +92,12 @@ export function joinStreetLines(
   return joined;
 }
 
-/** In rows that have only a second address, this is the main one. */
-export function useOnlyAddress(cells: string[], columns: Columns): Columns {
+/** Makes the second address the main one in rows that have no other. */
+export function withMainAddress(cells: string[], columns: Columns): Columns {
   const hasMain = columns.some(
     (key, at) => key && ADDRESS_KEYS.has(key) && key !== "addr_country" && cells[at]?.trim(),
   );
-  if (hasMain) return columns;
+  if (hasMain || !columns.some((key) => key?.startsWith(SECOND))) return columns;
   return columns.map((key) => {
     if (key?.startsWith(SECOND)) return key.slice(SECOND.length);
     return columns.includes(SECOND + key) ? null : key;

@@ -12,7 +12,7 @@ import {
 } from "../names.ts";
 import { phoneKey, readPhone } from "../phone.ts";
 import { foldText, foldWords, wordSet } from "../text.ts";
-import { joinStreetLines, otherAddresses, useOnlyAddress } from "./address-columns.ts";
+import { joinStreetLines, otherAddresses, withMainAddress } from "./address-columns.ts";
 import { CUSTOMER_COMPANY, CUSTOMER_NAME, LAST_NAME_FIRST } from "./foreign-headers.ts";
 import { MORE_EMAILS } from "./mailboxes.ts";
 import { OPTED_OUT, optedOutChannels, saysUnsubscribed } from "./opted-out.ts";
@@ -82,9 +82,9 @@ export function readCell(cell: string, key: string | null = null): string {
  */
 export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]): ImportRecord {
   const record: ImportRecord = new Map();
-  let wholeName: { key: string; text: string } | undefined;
+  let wholeName: WholeName | undefined;
   const read = rowCells.map((cell, position) => readCell(cell, rowColumns[position]));
-  const { cells, columns } = joinStreetLines(read, useOnlyAddress(read, rowColumns));
+  const { cells, columns } = joinStreetLines(read, withMainAddress(read, rowColumns));
   const others = otherAddresses(cells, columns);
   const addLine = (key: string, text: string) =>
     record.set(key, [record.get(key), text].filter(Boolean).join("\n"));
@@ -114,11 +114,23 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
     }
   });
   for (const line of others.lines) addLine("notes", line);
+  addNames(record, wholeName);
+  return record;
+}
+
+interface WholeName {
+  /** "name" or `LAST_NAME_FIRST`. */
+  key: string;
+  text: string;
+}
+
+/** Finds out who is the person and who the company, after all columns are read. */
+function addNames(record: ImportRecord, written?: WholeName): void {
   const customer = record.get(CUSTOMER_NAME);
-  const isNamed = wholeName || record.get("first_name") || record.get("last_name");
+  const isNamed = written || record.get("first_name") || record.get("last_name");
   // "Kunde" is the person, unless the row also names the person who works there.
-  if (customer && !isNamed) wholeName = { key: "name", text: customer };
-  else if (customer && hasLegalForm(customer)) record.set(CUSTOMER_COMPANY, customer);
+  const wholeName = customer && !isNamed ? { key: "name", text: customer } : written;
+  if (customer && isNamed && hasLegalForm(customer)) record.set(CUSTOMER_COMPANY, customer);
   if (wholeName) addWholeName(record, wholeName);
   const company = record.get(CUSTOMER_COMPANY);
   if (company && !record.has("company") && (hasLegalForm(company) || !isNameIn(record, company)))
@@ -129,7 +141,6 @@ export function mapImportRow(rowCells: string[], rowColumns: (string | null)[]):
     const name = record.get(key) ?? "";
     record.set(key, (isCompany ? name : normalizeNameCase(name)) || null);
   }
-  return record;
 }
 
 /** True for "Verdi Anna" beside the columns "Anna" and "Verdi". */
@@ -139,7 +150,7 @@ function isNameIn(record: ImportRecord, text: string): boolean {
 }
 
 /** Columns for the first and last name come first. The whole name adds only the part that they leave out. */
-function addWholeName(record: ImportRecord, { key, text }: { key: string; text: string }): void {
+function addWholeName(record: ImportRecord, { key, text }: WholeName): void {
   const parts = (key === LAST_NAME_FIRST ? splitLastNameFirst : splitFullName)(text);
   const [first, last] = [record.get("first_name"), record.get("last_name")];
   // Some people write the whole name into the first column.
