@@ -78,14 +78,14 @@ export function customFieldReader(db: Db, entity: FieldEntity, dayFirst: Set<str
      * Whether to note the rows that other rows about the same record replace. If an earlier import has filled these
      * fields, the notes would grow with each month's list. Call it before the rows are stored.
      */
-    notesReplaced(recordId: string | undefined, rows: CustomRow[]): boolean {
+    shouldNoteReplaced(recordId: string | undefined, rows: CustomRow[]): boolean {
       if (rows.length === 1) return false;
       const stored = recordId ? storedValues(db, recordId) : new Map();
       return !rows.some((row) => Object.keys(row.custom_fields).some((key) => stored.has(key)));
     },
     /**
      * Some lists have a row for each policy or car of a person, but the fields hold only one of them. Returns a text with
-     * a line for each of the others, or an empty list. Call it when the rows are stored.
+     * a line for each of the others, or an empty list. Call it after the rows are stored.
      */
     replacedRows(recordId: string, rows: CustomRow[]): string[] {
       const stored = storedValues(db, recordId);

@@ -84,7 +84,7 @@ export function importCompanies(
   for (const group of Map.groupBy(named, ({ name }) => foldText(name)).values()) {
     const name = group[0]?.name ?? "";
     let id = findCompany(tx, name);
-    const notesReplaced = fields.notesReplaced(id, group);
+    const shouldNoteReplaced = fields.shouldNoteReplaced(id, group);
     for (const row of group) {
       counts[!id ? "created" : importedIds.has(id) ? "repeated" : "updated"]++;
       const { name: _name, ...values } = cells.valuesOf(row);
@@ -106,7 +106,7 @@ export function importCompanies(
       const result = addressWrites.add(id, addressOf(row), { onlyFirst: true });
       if (result === "added") counts.addresses++;
     }
-    if (id && notesReplaced) noteWrites.add(id, fields.replacedRows(id, group));
+    if (id && shouldNoteReplaced) noteWrites.add(id, fields.replacedRows(id, group));
   }
   noteWrites.apply();
   tagWrites.apply(createdIds);

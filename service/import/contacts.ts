@@ -75,10 +75,8 @@ export interface ImportedContacts {
   left_out: string[];
 }
 
-export function importContacts(
-  txWithEvents: Tx,
-  { rows, seen_companies = [], tags = [], status, day_first, ...more }: ContactImport,
-): ImportedContacts {
+export function importContacts(txWithEvents: Tx, imported: ContactImport): ImportedContacts {
+  const { rows, seen_companies = [], tags = [], status, day_first } = imported;
   const tx = withoutEvents(txWithEvents);
   const companies = companyFinder(tx);
   const dayFirst = dayFirstColumns(rows).union(new Set(day_first));
@@ -88,7 +86,7 @@ export function importContacts(
   const tagWrites = tagWriter(tx, "contacts");
   const addresses = addressWriter(tx, contactAddresses, contactSearch);
   const offices = addressWriter(tx, companyAddresses, companySearch);
-  const withOffice = new Set(more.companies_with_address);
+  const withOffice = new Set(imported.companies_with_address);
   const locatedIds = new Set<string>();
   const importedIds = new Set<string>();
   const createdIds = new Set<string>();
@@ -110,7 +108,7 @@ export function importContacts(
     const persons = personRows.map(({ person }) => person);
     const rows = personRows.map(({ row }) => row);
     let id = findPerson(tx, persons, family, findByStreet);
-    const notesReplaced = fields.notesReplaced(id, rows);
+    const shouldNoteReplaced = fields.shouldNoteReplaced(id, rows);
     for (const { row, person } of personRows) {
       if (row.email && !person.email) counts.bad_emails++;
       if (person.isNameless && !row.company) counts.named_by_phone++;
@@ -149,7 +147,7 @@ export function importContacts(
       }
       for (const channel of optedOutChannels(row.opted_out ?? "")) optedOut[channel].add(id);
     }
-    if (id && notesReplaced) notes.add(id, fields.replacedRows(id, rows));
+    if (id && shouldNoteReplaced) notes.add(id, fields.replacedRows(id, rows));
   }
   for (const members of groupByAddress(people)) {
     const names = namesOf(members.flat().map(({ person }) => person.nameParts));
