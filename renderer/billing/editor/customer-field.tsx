@@ -71,7 +71,7 @@ export function CustomerField({ editor }: { editor: EditorState }) {
             .join(" · ")}
         </p>
       )}
-      {customer?.kind === "company" && (
+      {customer?.kind === "company" && profile !== undefined && !profile?.billing_address && (
         <MissingAddress companyId={customer.id} kind={editor.kind} />
       )}
     </div>

@@ -3,20 +3,13 @@ import { apiClient } from "../../api/client.ts";
 import { keepForLater } from "../../ui/unsaved.ts";
 import { useLoad } from "../../ui/use-load.ts";
 import type { DocumentKind } from "../kinds.ts";
-import { findProfile } from "./setup.ts";
 
 /** Companies in the EU send back invoices without their address. */
 export function MissingAddress({ companyId, kind }: { companyId: string; kind: DocumentKind }) {
-  const isMissing = useLoad(async () => {
-    const [company, profile] = await Promise.all([
-      apiClient.companies.get(companyId),
-      findProfile({ kind: "company", id: companyId }),
-    ]);
-    return company?.addresses_json === "[]" && !profile?.billing_address;
-  }, [companyId]);
+  const company = useLoad(() => apiClient.companies.get(companyId), [companyId]);
   return (
-    isMissing.state === "loaded" &&
-    isMissing.value && (
+    company.state === "loaded" &&
+    company.value?.addresses_json === "[]" && (
       <p className="text-small text-warning">
         This company has no address, so the {kind} shows none.{" "}
         <Link

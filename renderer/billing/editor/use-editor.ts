@@ -172,8 +172,8 @@ function useLatestRate({ base, rates }: Setup, currency: string): string | null 
 }
 
 /**
- * Loads the billing profile of the customer. Calls `onChosen` when the user has chosen another customer, who may have
- * another currency and other terms.
+ * Returns the billing profile of the customer: undefined until it is loaded, null if there is none. Calls `onChosen` when
+ * the user has chosen another customer, who may have another currency and other terms.
  */
 function useProfile(
   customer: BilledRecord | null,
@@ -193,5 +193,5 @@ function useProfile(
     },
     [customer?.kind, customer?.id],
   );
-  return profile.state === "loaded" ? profile.value : null;
+  return profile.state === "loaded" ? profile.value : undefined;
 }
