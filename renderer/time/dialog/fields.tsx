@@ -25,7 +25,7 @@ export function TimeFields({ values, set, entry, isTimed, isLocked, mode }: Time
     value: values[name],
     onChange: ({ target }: { target: { value: string } }) => set({ [name]: target.value }),
   });
-  const rateHint = useRateHint(values.links);
+  const rateHint = useRateHint(values.links, entry);
   return (
     <FieldGrid>
       {mode && (
@@ -84,7 +84,7 @@ export function TimeFields({ values, set, entry, isTimed, isLocked, mode }: Time
           </FormField>
         </>
       )}
-      <FormField label="Hourly rate" hint={entry ? "Blank for none" : rateHint}>
+      <FormField label="Hourly rate" hint={rateHint}>
         <TextInput {...text("rate")} inputMode="decimal" placeholder="85.00" disabled={isLocked} />
       </FormField>
       <div className="col-span-full mt-1">
