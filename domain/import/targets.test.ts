@@ -46,6 +46,7 @@ test.each([
   ["Adresse de facturation 1", "Address"],
   ["Town/City", "City"],
   ["Zip Code (address_zip)", "Postal code"],
+  ["Eircode", "Postal code"],
   ["PLZ/Ort", "Skip column"],
   ["Co./Last Name", "Last name"],
   ["LANDLINE_NUMBER", "Phone 2"],

@@ -71,7 +71,7 @@ const OTHER_TARGETS: (Target & { after: string })[] = [
     title: "Postal code",
     key: "addr_postal",
     headers:
-      "postal code, postal, zip, zip code, zipcode, zip/postal code, postal/zip code, p/code, postcode, post code, address 1 postal code",
+      "postal code, postal, zip, zip code, zipcode, zip/postal code, postal/zip code, p/code, postcode, post code, eircode, address 1 postal code",
   },
   {
     after: "Postal code",

@@ -63,7 +63,7 @@ export const ENTITY_IMPORT_COLUMNS: Record<Entity, ImportColumn[]> = {
     {
       key: "postal_code",
       label: "Postal / ZIP code",
-      headers: "postal·code, post·code, zip, zip·code",
+      headers: "postal·code, post·code, zip, zip·code, eircode",
     },
     { key: "address_country", label: "Address country", headers: "address·country" },
     TAGS,
