@@ -187,7 +187,10 @@ test.each([
   async (answer, expected) => {
     const started: string[] = [];
     const { page } = await openContacts({
-      contacts: { list: () => everyone.slice(0, 3) },
+      // Most of them have the tag already, so they don't count for the limit of 500.
+      contacts: {
+        list: () => Array.from({ length: 600 }, (_, i) => person(`p${i}`, `Person ${i}`)),
+      },
       tags: {
         list: () => [{ id: "t", name: "Fair", color: "#16A34A" }],
         bulkAddToContacts: () => {},
@@ -197,15 +200,14 @@ test.each([
         startByTags: (_batch: string, id: string) => void started.push(id),
       },
     });
-    await page.getByLabel("Select Person 0").check();
-    await page.getByLabel("Select Person 2").click({ modifiers: ["Shift"] });
+    await page.getByLabel("Select all").check();
     await page.getByRole("button", { name: "Tag", exact: true }).click();
     await page.getByRole("menuitem", { name: "Add tag" }).click();
     await page.getByLabel("Fair").check();
     await page.getByRole("button", { name: "Add 1 tag" }).click();
     await page.getByText("Start “Follow-up” for 2 contacts?").waitFor();
     await page.getByRole("button", { name: answer }).click();
-    await page.getByText("Added 1 tag to 3 contacts.").waitFor();
+    await page.getByText("Added 1 tag to 600 contacts.").waitFor();
     expect(await page.locator("[data-front=true]").innerText()).toContain("Undo");
     expect(started).toEqual(expected);
   },

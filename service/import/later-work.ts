@@ -1,6 +1,6 @@
 /** Warns before an import is undone whose records have notes, tasks and the like by now. */
 import { sentenceFor } from "../core/records/deletion-warnings.ts";
-import { addedByBatch, rowsAddedBy } from "../core/records/undo.ts";
+import { addedByBatch, wasAddedBy } from "../core/records/undo.ts";
 import type { Account } from "../core/store/account.ts";
 import { mapWithPauses } from "../core/store/chunks.ts";
 
@@ -45,9 +45,9 @@ export async function warningsBeforeUndo(account: Account, batchId: string): Pro
 function endingWorkflows(account: Account, batchId: string) {
   const workflows = account.all<{ name: string; waiting: number }>(
     `SELECT w.name, count(*) AS waiting FROM workflow_runs r JOIN workflows w ON w.id = r.workflow_id
-     WHERE r.id IN (SELECT value FROM json_each(?)) AND r.status = 'paused' AND w.deleted_at IS NULL
+     WHERE r.status = 'paused' AND ${wasAddedBy("r.id")} AND w.deleted_at IS NULL
      GROUP BY w.id ORDER BY w.name`,
-    JSON.stringify(rowsAddedBy(account, batchId, "workflow_runs")),
+    batchId,
   );
   return workflows.map(({ name, waiting }) => {
     const ends = `The workflow “${name}” ends for`;

@@ -161,13 +161,13 @@ export interface TaggedContact {
 }
 
 /** Returns the tags that contacts have got by a bulk change, in this order. */
-export const tagsAddedBy = (db: Db, batch: string): TaggedContact[] =>
+export const tagsAddedBy = (db: Db, batch: string, max: number): TaggedContact[] =>
   db.all(
     `SELECT l.contact_id, l.tag_id, t.name AS tag_name
      FROM contact_tags l JOIN tags t ON t.id = l.tag_id JOIN contacts c ON c.id = l.contact_id
      WHERE l.id IN (SELECT value FROM json_each(?))
        AND l.deleted_at IS NULL AND t.deleted_at IS NULL AND c.deleted_at IS NULL ORDER BY l.rowid`,
-    JSON.stringify(rowsAddedBy(db, batch, "contact_tags")),
+    JSON.stringify(rowsAddedBy(db, batch, "contact_tags", max)),
   );
 
 interface TagSource {

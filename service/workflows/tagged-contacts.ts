@@ -33,6 +33,9 @@ export async function findStartable(account: Account, batch: string): Promise<St
   return found;
 }
 
+/** The user can tag all contacts of a large account. This is more than people add to the contacts of a workflow. */
+const MAX_TAGS = 10 * MAX_CONTACTS_TOGETHER;
+
 /** Other writes wait while these runs are started. */
 const MAX_IN_CHUNK = 50;
 
@@ -69,7 +72,8 @@ async function findContacts(
     JSON.stringify(rowsAddedBy(account, batch, "workflow_runs")),
   );
   const startedFor = new Set(started.map((run) => run.entity_id));
-  const contacts = Map.groupBy(tagsAddedBy(account, batch), ({ contact_id }) => contact_id);
+  const tags = tagsAddedBy(account, batch, MAX_TAGS);
+  const contacts = Map.groupBy(tags, ({ contact_id }) => contact_id);
   if (contacts.size > MAX_CONTACTS_TOGETHER) return [];
   const waiting = [...contacts].filter(([contact]) => !startedFor.has(contact));
   const subjectOf = (payload: TaggedContact) => ({

@@ -33,7 +33,6 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
   const isAdding = mode === "add";
   const verb = isAdding ? "Add" : "Remove";
   const people = countOf(contactIds.length, "contact");
-  const areTooMany = contactIds.length > MAX_CONTACTS_TOGETHER;
   const allTags = tags.state === "loaded" ? tags.value : [];
 
   function create(event: FormEvent) {
@@ -66,7 +65,7 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
       setApplying(false);
       return;
     }
-    if (isAdding && !areTooMany) await offerWorkflows(batch);
+    if (isAdding) await offerWorkflows(batch);
     const tagged = countOf(picked.length, "tag");
     const message = isAdding
       ? `Added ${tagged} to ${people}.`
@@ -139,16 +138,16 @@ export function BulkTagDialog(props: BulkTagDialogProps) {
           </SecondaryButton>
         </form>
       )}
-      {isAdding && areTooMany && <NoWorkflows />}
+      {isAdding && contactIds.length > MAX_CONTACTS_TOGETHER && <WorkflowLimit />}
     </Modal>
   );
 }
 
-/** Tells shops with such workflows that these won't start. */
-const NoWorkflows = () =>
+/** Only those count who don't have the tag yet, such as this month's new customers. */
+const WorkflowLimit = () =>
   useHasTagWorkflows() && (
     <p className="mt-3 text-second text-small">
-      No workflow starts for more than {MAX_CONTACTS_TOGETHER} contacts at once. To start one, tag
-      them in smaller groups.
+      If more than {MAX_CONTACTS_TOGETHER} contacts get a new tag at once, no workflow starts. Tag
+      them in smaller groups then.
     </p>
   );

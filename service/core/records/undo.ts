@@ -232,14 +232,20 @@ export function* addedByBatch(db: Db, id: string, of: "contacts" | "deals"): Gen
   } while (rows.length === PAGE_SIZE);
 }
 
-export const rowsAddedBy = (db: Db, id: string, table: string): string[] =>
+export const rowsAddedBy = (db: Db, id: string, table: string, max = 1_000_000): string[] =>
   db
     .all<{ row_id: string }>(
-      "SELECT row_id FROM batch_changes WHERE batch_id = ? AND of = ? AND was IS NULL ORDER BY number",
+      `SELECT row_id FROM batch_changes WHERE batch_id = ? AND of = ? AND was IS NULL
+       ORDER BY number LIMIT ?`,
       id,
       table,
+      max,
     )
     .map(({ row_id }) => row_id);
+
+/** The condition for rows that a batch has added. It is fast for a few rows, also if the batch is a large import. */
+export const wasAddedBy = (rowId: string) =>
+  `EXISTS (SELECT 1 FROM batch_changes WHERE row_id = ${rowId} AND batch_id = ? AND was IS NULL)`;
 
 export interface UndoResult {
   /** The ids of the rows that the batch has added, by table, the newest first. */
