@@ -21,6 +21,7 @@ import { cascadingLinks, type Tables, tablesWhere } from "../core/store/tables.t
 import { placeRestoredDeals } from "../deals/deals.ts";
 import { planRestoredDocuments } from "../documents/daily-job.ts";
 import { restoreHtml } from "../email/backup.ts";
+import { refetchSinceBackup } from "../phone/since-backup.ts";
 import { backupTranslator } from "../tasks/days.ts";
 import { giveUpLostTexts } from "../texts/outcome.ts";
 import { deleteNewerRuns, planRestoredWorkflows } from "../workflows/after-restore.ts";
@@ -53,7 +54,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   // The backup may be from before the currency of its amounts was stored.
   if (settled_currency) storeGuessedCurrency(tx, settled_currency);
   noteRestored(tx);
-  refetchSince(tx, backup.madeAt);
+  refetchSinceBackup(tx, backup.madeAt);
   if (!hasNumbers && hasIssuedNumbers(tx)) noteNumbersSetBack(tx);
   finishRestore(tx);
   restorePayments(tx, backup.madeAt);
@@ -61,15 +62,6 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
     tx.get(`SELECT id FROM ${table} WHERE deleted_at IS NULL LIMIT 1`) !== undefined;
   const kept_tables = tables.filter((table) => !tablesInBackup.includes(table) && isInUse(table));
   return { ...reply, kept_tables, ...restoreSettings(tx, backup) };
-}
-
-/**
- * Texts, calls and conversations since the backup were deleted with the replaced records, so they are fetched again.
- */
-function refetchSince(tx: Tx, madeAt = ""): void {
-  for (const table of ["twilio_lines", "twilio_functions", "agent_accounts"]) {
-    tx.run(`UPDATE ${table} SET asked_at = ? WHERE asked_at > ?`, madeAt || null, madeAt);
-  }
 }
 
 export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {

@@ -7,8 +7,8 @@ import { publicAddress } from "../core/http/public-address.ts";
 import type { OwnedNumber, Twilio } from "../core/providers/twilio.ts";
 import type { Service } from "../core/service.ts";
 import { type Account, insert, type Tx, update } from "../core/store/account.ts";
-import { restoredAt } from "../core/store/restored.ts";
 import type { Db } from "../core/store/sqlite.ts";
+import { lastTextInBackup } from "./since-backup.ts";
 
 export interface Line {
   id: string;
@@ -35,26 +35,11 @@ export function lineOf(db: Db, phoneNumber: string): Line | undefined {
 export function storeLine(tx: Tx, { phone_number, sid, account_sid }: OwnedNumber): void {
   const line = lineOf(tx, phone_number);
   if (!line) {
-    const created_at = textsBeginAt(tx, phone_number);
+    const created_at = lastTextInBackup(tx, phone_number) ?? tx.now;
     insert(tx, "twilio_lines", { phone_number, sid, account_sid, created_at });
   } else if (line.sid !== sid || line.account_sid !== account_sid) {
     update(tx, "twilio_lines", line.id, { sid, account_sid });
   }
-}
-
-/**
- * Returns from when on the number's texts are fetched. Usually that is now. If the number came with a backup from another
- * computer, it is the last text in the backup, because customers have gone on writing since.
- */
-function textsBeginAt(tx: Tx, phoneNumber: string): string {
-  if (!restoredAt(tx)) return tx.now;
-  const known = tx.get<{ at: string }>(
-    `SELECT coalesce(
-       (SELECT max(sent_at) FROM sms_messages WHERE to_number = ?1 AND direction = 'inbound'), created_at) AS at
-     FROM twilio_numbers WHERE phone_number = ?1 AND deleted_at IS NULL`,
-    phoneNumber,
-  );
-  return known?.at ?? tx.now;
 }
 
 export async function findOwned(

@@ -533,27 +533,39 @@ test("texts from before a reset don't come back", async () => {
   expect(stored(client).map(({ body }) => body)).toEqual(["After"]);
 });
 
-test("on a new computer with a backup, texts that came since the backup are there, too", async () => {
-  const { service, client, twilio, pass } = await shop();
-  twilio.receive(ADA, "Before");
-  await pass(MINUTE_MS);
-  const { body: data } = await client.call("GET", "/backup/export");
-  service.setTime(24 * 60 * MINUTE_MS);
-  twilio.receive(ADA, "Don't text me anymore");
-  service.setTime(24 * 60 * MINUTE_MS);
+test.each([
+  ["restored before", ["/backup/restore", "/twilio-numbers/connect"]],
+  ["restored after", ["/twilio-numbers/connect", "/backup/restore"]],
+])(
+  "on a new computer with a backup that is %s Twilio is connected, texts that came since are there, too",
+  async (_, paths) => {
+    const { service, client, twilio, pass } = await shop();
+    twilio.receive(ADA, "Before");
+    await pass(MINUTE_MS);
+    const { body: data } = await client.call("GET", "/backup/export");
+    service.setTime(24 * 60 * MINUTE_MS);
+    twilio.receive(ADA, "Don't text me anymore");
+    service.setTime(24 * 60 * MINUTE_MS);
 
-  const later = testService({ env: twilio.env });
-  later.setTime(service.service.now().toISOString());
-  const computer = await later.signUp();
-  const restored = { data, mode: "replace", password: "correct horse" };
-  expect((await computer.call("POST", "/backup/restore", restored)).status).toBe(200);
-  const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
-  await computer.call("POST", "/twilio-numbers/connect", { ...twilio.login, selected_sids });
-  later.setTime(MINUTE_MS);
-  await later.service.tick();
-  expect(stored(computer).map(({ body }) => body)).toEqual(["Before", "Don't text me anymore"]);
-  expect((await computer.call<OptOutsReply>("GET", "/sms-optouts")).body.optouts).toHaveLength(1);
-});
+    const later = testService({ env: twilio.env });
+    later.setTime(service.service.now().toISOString());
+    const computer = await later.signUp();
+    const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
+    const bodies: Record<string, object> = {
+      "/backup/restore": { data, mode: "replace", password: "correct horse" },
+      "/twilio-numbers/connect": { ...twilio.login, selected_sids },
+    };
+    for (const path of paths) {
+      expect((await computer.call("POST", path, bodies[path])).status).toBe(200);
+      later.setTime(MINUTE_MS);
+      await later.service.tick();
+    }
+    later.setTime(MINUTE_MS);
+    await later.service.tick();
+    expect(stored(computer).map(({ body }) => body)).toEqual(["Before", "Don't text me anymore"]);
+    expect((await computer.call<OptOutsReply>("GET", "/sms-optouts")).body.optouts).toHaveLength(1);
+  },
+);
 
 test("pictures of deleted texts are in no backup, and are deleted for good with the texts", async () => {
   const { client, twilio, pass } = await shop();

@@ -15,11 +15,11 @@ import {
   variableNames,
 } from "../../core/providers/twilio-hosting.ts";
 import type { Service } from "../../core/service.ts";
-import { type Account, insert, type Tx } from "../../core/store/account.ts";
-import { restoredAt } from "../../core/store/restored.ts";
+import { type Account, insert } from "../../core/store/account.ts";
 import { replaceAgent } from "../../frontdesk/agent/setup.ts";
 import { receptionistRules } from "../../frontdesk/answering.ts";
 import { isGone, isLoginRefused, twilioFor, twilioIfAny } from "../connection.ts";
+import { lastCallInBackup } from "../since-backup.ts";
 import { updateFiles } from "./files.ts";
 import { forgetHosted, type Hosted, hashOf, hostedFor, isUpToDate, serviceName } from "./hosted.ts";
 import { addLogin, loginRemovals } from "./login.ts";
@@ -175,18 +175,6 @@ async function findHosting(account: Account, twilio: Twilio, former?: Hosted): P
       asked_at: former?.asked_at ?? null,
     });
   });
-}
-
-/**
- * If the numbers came with a backup from another computer, returns the last call in it, because customers have gone on
- * calling and leaving voicemails since.
- */
-function lastCallInBackup(tx: Tx): string | null | undefined {
-  return tx.get<{ at: string | null }>(
-    `SELECT max(started_at) AS at FROM calls WHERE direction = 'inbound'
-       AND EXISTS (SELECT 1 FROM twilio_lines WHERE created_at < ?)`,
-    restoredAt(tx) ?? "",
-  )?.at;
 }
 
 async function updateVariables(account: Account, twilio: Twilio, rules: Rules): Promise<void> {
