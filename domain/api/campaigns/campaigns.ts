@@ -108,6 +108,15 @@ export interface Campaign {
   goes_on_at: string | null;
 }
 
+/**
+ * Returns whether a paused campaign goes on sending when it is resumed. Otherwise it returns to its planned time. The
+ * service decides this by `enrolled_at`, which pages don't get.
+ */
+export const hasBegun = (
+  campaign: Pick<Campaign, "send_started_at" | "scheduled_at" | "totals">,
+): boolean =>
+  Boolean(campaign.send_started_at || !campaign.scheduled_at || campaign.totals.recipients > 0);
+
 export interface CampaignRow
   extends Omit<Campaign, "content" | "steps" | "ab_test_config" | "sending_window" | "goes_on_at"> {
   content: Pick<EmailDesign, "kind">;

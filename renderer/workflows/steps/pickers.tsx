@@ -1,4 +1,4 @@
-import type { CampaignRow } from "../../../domain/api/campaigns/campaigns.ts";
+import { type CampaignRow, hasBegun } from "../../../domain/api/campaigns/campaigns.ts";
 import type { StepConfig } from "../../../domain/api/workflows.ts";
 import { apiClient } from "../../api/client.ts";
 import { FormField } from "../../ui/form.tsx";
@@ -91,12 +91,10 @@ export function OngoingCampaignPicker({ config, onConfig }: PickerProps) {
 }
 
 /** A campaign whose schedule was cancelled before it began takes nobody in. */
-function whatHappensIn({ status, send_started_at, scheduled_at, totals }: CampaignRow): string {
-  const hasBegun = send_started_at || !scheduled_at || totals.recipients > 0;
-  return status === "paused" && hasBegun
+const whatHappensIn = (campaign: CampaignRow): string =>
+  campaign.status === "paused" && hasBegun(campaign)
     ? "Whoever comes now waits, and gets its first message once you resume it."
     : "The step fails until the campaign is sending — start it from Campaigns.";
-}
 
 interface StagePickerProps extends PickerProps {
   label: string;

@@ -1,5 +1,6 @@
 /** Shows the status of a campaign, and the actions that it allows. */
 import { Check } from "lucide-react";
+import { hasBegun } from "../../../../domain/api/campaigns/campaigns.ts";
 import { apiClient } from "../../../api/client.ts";
 import { PrimaryButton, SecondaryButton } from "../../../ui/button.tsx";
 import { SideCard } from "../../../ui/card.tsx";
@@ -156,9 +157,9 @@ function Unfinished({ sender }: { sender: CampaignSender | null }) {
 
 function Resume() {
   const { campaign } = useEditor();
-  const { id, send_started_at, scheduled_at } = campaign;
+  const { id, scheduled_at } = campaign;
   const { busy, run } = useAction();
-  const returnsToSchedule = !send_started_at && scheduled_at;
+  const returnsToSchedule = scheduled_at && !hasBegun(campaign);
   return (
     <>
       <p className="text-second">
