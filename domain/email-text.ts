@@ -40,7 +40,7 @@ const PLACEHOLDER = String.raw`\{\{[^{}<>"]*\}\}`;
 const partOfAddress = (excluded = "") =>
   String.raw`(?:${PLACEHOLDER}|\([^${OUTSIDE}]*\)|(?!${PLACEHOLDER})[^${OUTSIDE}${excluded}])`;
 
-/** In "www.shop.example" there is a second dot. */
+/** Matches how an address begins. After "www.", there has to be a second dot. */
 const START = String.raw`(?:https?:\/\/|(?<![\w@.\/-])www\.(?=[^${OUTSIDE}.]+\.[^${OUTSIDE}.]))`;
 
 /**
@@ -52,14 +52,16 @@ export const WEB_ADDRESS = new RegExp(
   "i",
 );
 
-/** Turns "www.shop.example" into an address for links. Almost all websites lead on from "http:" to "https:". */
+/** Turns "www.shop.example" into an address for links. It begins with "http:", which almost all websites redirect. */
 export const addScheme = (address: string): string =>
   /^www\./i.test(address) ? `http://${address}` : address;
 
 const UNLINKED_ELEMENTS = ["a", "style", "script", "title", "textarea"].map(
   (tag) => String.raw`<${tag}\b[^]*?(?:<\/${tag}\s*>|$)`,
 );
-/** Finds links, tags and whatever else isn't text. The characters after the last bar end an address. */
+/**
+ * Finds links, tags and whatever else isn't text. Signs such as "&quot;" are found, too, because they end an address.
+ */
 const NOT_TEXT = new RegExp(
   String.raw`(<!--[^]*?(?:-->|$)|${UNLINKED_ELEMENTS.join("|")}|<[^<>]*>|&(?!amp;)#?\w+;)`,
   "i",

@@ -1,6 +1,6 @@
 /**
- * Words that are frequent in letters of other languages, and rare in English ones. That leaves out "die" and "est", and
- * "der", because of names such as "van der Merwe".
+ * Words that are frequent in letters of other languages, and rare in English ones. "die" and "est" are missing, because
+ * they are English, too, and "der", because of names such as "van der Merwe".
  */
 const OTHER_LANGUAGES = [
   "bonjour|vous|votre|vos|nous|merci|cordialement",

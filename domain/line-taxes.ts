@@ -1,4 +1,4 @@
-/** Decides which taxes of a document a line carries that is added to it. */
+/** Decides which taxes of a document a new line carries. */
 import type { InvoiceTax } from "./api/billing/documents.ts";
 import { foldWords } from "./text.ts";
 
@@ -11,7 +11,7 @@ type NamedRate = Pick<InvoiceTax, "name" | "rate">;
 export const isSameTax = (tax: NamedRate, other: NamedRate): boolean =>
   Boolean(tax.name.trim() && other.name.trim()) && nameWithoutRate(tax) === nameWithoutRate(other);
 
-/** Some users type the rate into the name, also without a percent sign. But the numbers of "Tax 1" and "Tax 2" aren't rates. */
+/** Some users type the rate into the name, also without a percent sign. But "Tax 1" and "Tax 2" have no rate in it. */
 const nameWithoutRate = ({ name, rate }: NamedRate) =>
   foldWords(
     name.replace(/(\d+(?:[.,]\d+)?)\s*(%?)/g, (text, number: string, percent: string) =>
@@ -21,8 +21,8 @@ const nameWithoutRate = ({ name, rate }: NamedRate) =>
 
 /**
  * Returns the ids of the taxes that a new line carries: all taxes, but only the first rate of each. `carried` has the
- * ids for each line of the document. They show which taxes are rates of one although they have different names, such as
- * "Standard" and "Reduced": no line carries both.
+ * ids for each line of the document. If no line carries two taxes together, such as "Standard" and "Reduced", they are
+ * rates of one tax.
  */
 export function taxesOfNewLine(
   taxes: readonly InvoiceTax[],
@@ -38,7 +38,9 @@ export function taxesOfNewLine(
   return taxes.filter(isCharged).map(({ id }) => id);
 }
 
-/** Ticks a tax, or takes its tick off. Another rate of the same tax loses its tick. `carried` has the ids of the ticked ones. */
+/**
+ * Ticks a tax, or removes its tick. Other rates of the same tax lose theirs. `carried` has the ids of the ticked taxes.
+ */
 export function withTick(
   carried: readonly string[],
   tax: InvoiceTax,

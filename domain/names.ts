@@ -12,7 +12,7 @@ const SUFFIX = new RegExp(
 
 /** True for "Acme Ltd.", but not for "Acme Roofing", which could also be a person. */
 export const hasLegalForm = (name: string): boolean => WITH_LEGAL_FORM.test(name.trim());
-/** These may also be initials or last names if they stand behind a comma. */
+/** After a comma, these may also be initials or last names. */
 const FURTHER_LEGAL_FORMS =
   "s\\.?r\\.?l\\.?s?|s\\.?n\\.?c|s\\.?a\\.?s|sasu|eurl|sci|b\\.?v|n\\.?v|gbr|ug|e\\. ?k|s\\. ?r\\. ?o|sp\\. ?z ?o\\. ?o|kft|lda|ltda|a/?s|aps|oyj";
 const WITH_LEGAL_FORM = new RegExp(`[ ,](?:${LEGAL_FORMS}|${FURTHER_LEGAL_FORMS})\\.?$`, "i");
@@ -94,9 +94,9 @@ interface NamedPerson {
 }
 
 /**
- * Returns false for contacts without a name, who are called by their number or by the first part of their address. Such a
- * part may also be a name, as in anne-marie@…, but not with dots, underscores or digits. "grace.cote" is none either if
- * the address has changed since.
+ * Returns false for contacts without a name, who are called by their number or by the first part of their address. Such
+ * a part may also be a name, as in anne-marie@…, but not with dots, underscores or digits. So "grace.cote" is no name,
+ * even if the address has changed since.
  */
 export function hasOwnFirstName({ first_name, last_name, email }: NamedPerson): boolean {
   const name = first_name ?? "";

@@ -15,7 +15,7 @@ export const DAYTIME: SendWindow = {
   start_hour: 8,
   end_hour: 21,
 };
-/** Wakes hardly anybody either. */
+/** For texts that have waited too long for `DAYTIME`. Hardly anybody sleeps in these hours either. */
 const LONG_DAY: Day = { start_hour: 7, end_hour: 23 };
 
 const AREA_CODES: Readonly<Record<string, string>> = {
@@ -81,7 +81,7 @@ function daytimeIn(zones: string[], from: string, day: Day = DAYTIME): string {
     : new Date(time.epochMilliseconds).toISOString();
 }
 
-/** In such wide countries, it is hardly ever day everywhere. Most of their people live where the clocks show this time. */
+/** Russia and Australia are so wide that it is hardly ever day everywhere. Most people there live in these zones. */
 const MAIN_ZONES = ["Europe/Moscow", "Australia/Sydney"];
 
 function mainZonesOf(zones: string[]): string[] {
@@ -112,8 +112,9 @@ export function openDaytimeFor(
 }
 
 /**
- * Call this if a day has passed since `openDaytimeFor` gave a time. The computer is often off in the evening, which may be the
- * only daytime that two distant places have in common. So a longer day counts, where most people of a wide country live.
+ * Call this if a text has missed the time from `openDaytimeFor` by a day. Two distant places may have daytime together
+ * only in the evening, when the computer is often off. So this uses a longer day, and only the main zone of a wide
+ * country.
  */
 export function nextChanceFor(
   phone: string,

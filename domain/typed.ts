@@ -159,7 +159,7 @@ export function writesDayFirst(country?: string): boolean {
   return parts.indexOf("day") < parts.indexOf("month");
 }
 
-/** Returns the English of a country, because people there write "Tuesday, 9 March 2027 at 16:00", or "March 9" and "4 PM". */
+/** Returns the locale for dates in English. Some countries write "9 March" and "16:00", others "March 9" and "4 PM". */
 export function englishOf(country: string): string {
   if (country === "US" || country === "CA") return "en-US";
   const english = `en-${country}`;

@@ -183,8 +183,8 @@ export const email = {
     /** Whether the email with this `request_id` was sent, or will be. */
     wasTaken: forward<(requestId: string) => boolean>("GET /email-messages/taken/:id", "taken"),
     /**
-     * Returns what has gone out in the conversation of an email since a time, or otherwise since that email. `messageId` is
-     * its `message_id`.
+     * Returns the emails that have gone out in the conversation of an email: after the time `since`, otherwise after
+     * the email itself. `messageId` is its `message_id`.
      */
     answersTo: request<(messageId: string, since?: string) => EmailAnswer[]>(),
     bulk: request<(message: BulkEmailBody) => BulkEmailResult>(),

@@ -9,8 +9,8 @@ export interface Backup {
   /** The settings that belong to the backup. */
   settings?: object;
   /**
-   * Work that goes on on a new computer, such as runs of workflows that wait for a date. It isn't in `tables`, because older
-   * versions refuse a backup with a table that they don't know.
+   * Work that continues on a new computer, such as runs of workflows that wait for a date. It isn't in `tables`,
+   * because older versions refuse a backup with a table that they don't know.
    */
   waiting?: Record<string, unknown[]>;
   tables?: Record<string, unknown[]>;

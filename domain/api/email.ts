@@ -281,8 +281,8 @@ export interface SuppressionsAdded {
   invalid: string[];
   message: string;
   /**
-   * The contact whose address was added alone, although it had bounced already. Only the user knows whether this person asked to be
-   * taken off the list. If so, the address is added again as "unsubscribed".
+   * The contact whose address was added alone, although it had bounced already. Only the user knows whether this person
+   * wants no more newsletters. If so, the address is added again as "unsubscribed".
    */
   bounced_contact?: string;
 }

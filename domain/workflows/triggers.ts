@@ -21,7 +21,7 @@ export const TRIGGER_TYPE_LABELS: Readonly<Record<TriggerType, string>> = {
   manual: "When I run it manually",
 };
 
-/** A workflow starts for at most so many contacts at once, because 500 texts fill the daily limit for three days. */
+/** A workflow starts for at most this many contacts at once, because 500 texts fill the daily limit for three days. */
 export const MAX_CONTACTS_TOGETHER = 500;
 
 /** Turns "deal.stage_changed" into "Deal stage changed". */

@@ -172,7 +172,7 @@ export function importContacts(txWithEvents: Tx, imported: ContactImport): Impor
 
 /**
  * Without a name, the contact is called by the first part of the email address, or by the number. An address such as
- * info@ belongs to the whole company, so the contact gets the company's name, and also if there is only a number.
+ * info@ belongs to the whole company, so the contact gets the company's name. So does a contact with only a number.
  */
 function createImported(tx: Tx, { email, name }: Person, values: ContactFields): string {
   const phone = values.phone ?? values.phone_secondary ?? "";

@@ -24,7 +24,7 @@ export const untaxedBy = (carried: readonly string[], taxes: Taxes): string[] =>
 const taxesOfLines = ({ lines, taxes }: EditorValues) =>
   lines.filter(isNamed).map((line) => taxesOn(line, taxes));
 
-/** Returns a line for this document. */
+/** Returns a new line with the taxes that it carries in this document. */
 export function nextLine(values: EditorValues, fields: Partial<EditorLine> = {}): EditorLine {
   const carried = taxesOfNewLine(values.taxes, taxesOfLines(values));
   return newLine({ ...fields, untaxed: untaxedBy(carried, values.taxes) });

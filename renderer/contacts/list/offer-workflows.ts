@@ -1,6 +1,6 @@
 /**
- * Asks whether workflows should start for contacts that were tagged together. They don't by themselves, because the user may
- * have forgotten an old workflow.
+ * Asks whether workflows should start for contacts that were tagged together. They don't start by themselves, because
+ * the user may have forgotten an old workflow.
  */
 import { toast } from "sonner";
 import type { StartableWorkflow } from "../../../domain/api/workflows.ts";

@@ -39,7 +39,7 @@ export interface ComposeEmailDialogProps {
   initialAttachments?: readonly File[];
   /** The `message_id` of the email that this one replies to. */
   inReplyTo?: string | null;
-  /** When the last answer was sent that the user has seen. A later one is shown before this one is sent. */
+  /** The time of the last answer that the user has seen. Later ones are shown before this email is sent. */
   answersSeenUntil?: string;
   /** The contact whose values fill the placeholders. */
   recipientContact?: KnownContact | null;

@@ -9,7 +9,7 @@ const sentHere = new Set<string>();
 
 export const rememberSent = (id: string): void => void sentHere.add(id);
 
-/** `seenUntil` is when the last answer was sent that the user has seen. */
+/** `seenUntil` is the time of the last answer that the user has seen. */
 export function useUnseenAnswers(inReplyTo: string | null = null, seenUntil?: string) {
   const [answers, setAnswers] = useState<readonly EmailAnswer[]>([]);
   const seen = useRef(seenUntil);

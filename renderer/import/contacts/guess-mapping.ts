@@ -53,7 +53,7 @@ export function guessMapping(
   });
 }
 
-/** Finds addresses and numbers in skipped columns. Without a known name, nobody can say whose they are if there are several. */
+/** Finds addresses and numbers in skipped columns. If there are several, but no name, it isn't clear whose they are. */
 function guessByContent(mapping: string[], samples: string[][]): string[] {
   const hasName = mapping.some(isName);
   let isClear = true;
