@@ -9,7 +9,10 @@ import type { Connection } from "../core/store/sqlite.ts";
  */
 const ALONE = ["cancel", "end", "quit", "revoke"];
 const STARTS = ["start", "unstop"];
-const STOPS = /^((stop|stopall|unsubscribe|opt ?out)( |$))+$/;
+const STOPS = /^((stop|stopall|unsubscribe|opt ?out|arret)( |$))+$/;
+/** In Canada, carriers also accept "ARRET", and French speakers write whole sentences with it. */
+const FRENCH_STOP =
+  /\b(arrete[rz]?|desabonne[rz]( moi)?|desinscri(re|vez)( moi)?)( de me? ?(envoyer|ecrire|texter)( (des|vos|ces) (textos?|messages?|sms))?)?\b/g;
 /** Other ways to say STOP. "Remove it" isn't one, because it may answer a question. */
 const OFF_THE_LIST =
   /\b((remove|delete|lose) (me|my number|this number)|take (me|my number|this number)(?= off (the|this|your) list)|quit(?= (texting|messaging|sending|contacting))|leave me alone)\b/g;
@@ -30,7 +33,7 @@ const NO_MORE = new RegExp(
 );
 /** Words that don't change the meaning of a STOP. "Can you stop?" alone may be about a visit. */
 const POLITE =
-  /\b(hi|hello|hey|please|pls|plz|thanks|thank you|now|ok|all|it|me|us|(my|this) number|this|quit|((from|off) )?(the|this|your) list|(texting|txting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?)|wrong number|(i ?m )?not interested|i said|(can|could|would|will) you( please)?(?= (stop|quit) (texting|messaging|sending|contacting))|i ?(want|d like|would like) to(?= (unsubscribe|opt ?out)))\b/g;
+  /\b(hi|hello|hey|bonjour|svp|s ?il vous plait|merci|please|pls|plz|thanks|thank you|now|ok|all|it|me|us|(my|this) number|this|quit|((from|off) )?(the|this|your) list|(texting|txting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?)|wrong number|(i ?m )?not interested|i said|(can|could|would|will) you( please)?(?= (stop|quit) (texting|messaging|sending|contacting))|i ?(want|d like|would like) to(?= (unsubscribe|opt ?out)))\b/g;
 
 const MAX_STOP_LENGTH = 100;
 
@@ -39,7 +42,10 @@ export function keywordIn(body: string): "stop" | "start" | undefined {
   const said = foldWords(body);
   if (STARTS.includes(said)) return "start";
   if (said.length >= MAX_STOP_LENGTH) return undefined;
-  const wish = said.replace(NO_MORE, "unsubscribe").replace(OFF_THE_LIST, "unsubscribe");
+  const wish = [NO_MORE, OFF_THE_LIST, FRENCH_STOP].reduce(
+    (text, refusal) => text.replace(refusal, "unsubscribe"),
+    said,
+  );
   const isStop = ALONE.includes(said) || STOPS.test(foldWords(wish.replace(POLITE, "")));
   return isStop ? "stop" : undefined;
 }
