@@ -477,3 +477,23 @@ test("after a restore, the owner hears who expects an appointment that the backu
     },
   ]);
 });
+
+test.each([
+  ["days after the backup, the owner of a new computer is asked to check the appointments", 2, 1],
+  ["who moves to a new computer at once needs no such task", 0, 0],
+])("%s", async (_, days, count) => {
+  const { maya, book, service } = await shop();
+  await book("2027-03-05T15:00:00.000Z");
+  const data = await backupOf(maya);
+  service.setTime(days * DAY_MS);
+  const computer = await service.signUp("new@shop.test");
+  expect((await restore(computer, { data, mode: "replace", password })).status).toBe(200);
+  const tasks = computer.account.all<{ title: string }>(
+    "SELECT title FROM tasks WHERE kind = 'task'",
+  );
+  expect(tasks).toEqual(
+    Array(count).fill({
+      title: "Check your appointments: the backup is from Monday, March 1, 2027",
+    }),
+  );
+});

@@ -1,7 +1,9 @@
 /** Guests remember what they were told since a backup was made, also after it has replaced their meetings. */
+import { HOUR_MS } from "../../domain/durations.ts";
 import { accountZone } from "../core/settings/zone.ts";
 import { type Tx, update } from "../core/store/account.ts";
 import type { Db, Value } from "../core/store/sqlite.ts";
+import { timeAfter } from "../core/store/times.ts";
 import { createOwnerTask } from "../tasks/owner-tasks.ts";
 import { MAX_DATES } from "./changed-dates.ts";
 import { withPresentContact } from "./guests.ts";
@@ -11,7 +13,7 @@ import { type News, newsFor } from "./news.ts";
 import { toldRule } from "./repeat-rule.ts";
 import { type Booking, bookingById, comingBookings, upcomingBookings } from "./rows.ts";
 import { nextDate } from "./series-dates.ts";
-import { describeStart } from "./times.ts";
+import { dayInWords, describeStart } from "./times.ts";
 
 interface KnownRow extends KnownDates {
   id: string;
@@ -23,18 +25,22 @@ interface KnownRow extends KnownDates {
  * Call this before a backup replaces the bookings, and the returned function after it. A task lists all guests who expect
  * something else than the calendar has now. If the owner doesn't correct it, they are told a day later.
  */
-export function keepKnownDates(tx: Tx): () => void {
+export function keepKnownDates(tx: Tx): (backupMadeAt?: string) => void {
+  const isNewComputer = !tx.get("SELECT id FROM bookings LIMIT 1");
   const known = tx.all<KnownRow>(
     "SELECT id, told, told_dates, told_places, told_repeat FROM bookings WHERE told IS NOT NULL",
   );
   const expected = expectedMeetings(tx);
-  return () => {
+  return (backupMadeAt) => {
     for (const { id, ...told } of known) update(tx, "bookings", id, told);
     const changed = holdAllNews(tx);
     const lost = expected.filter(
       ({ id }) => !changed.some((line) => line.id === id) && !bookingById(tx, id)?.start_at,
     );
-    if (changed.length + lost.length === 0) return;
+    if (changed.length + lost.length === 0) {
+      if (isNewComputer && backupMadeAt) askToCheckAppointments(tx, backupMadeAt);
+      return;
+    }
     createOwnerTask(
       tx,
       {},
@@ -53,6 +59,22 @@ export function keepKnownDates(tx: Tx): () => void {
       },
     );
   };
+}
+
+/** Nothing here knows what guests were told since the backup was made. Their texts and emails may. */
+function askToCheckAppointments(tx: Tx, backupMadeAt: string): void {
+  const isFresh = timeAfter(backupMadeAt, HOUR_MS) > tx.now;
+  if (isFresh || !tx.get("SELECT id FROM bookings WHERE deleted_at IS NULL LIMIT 1")) return;
+  const day = dayInWords(tx, backupMadeAt, accountZone(tx));
+  createOwnerTask(
+    tx,
+    {},
+    {
+      title: `Check your appointments: the backup is from ${day}`,
+      notes:
+        "Appointments that were booked since then are missing. Those that were moved or cancelled are back at their old time, and their guests are reminded of that one. Look through your texts and emails since then, and correct your calendar today.",
+    },
+  );
 }
 
 interface Line {

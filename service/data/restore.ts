@@ -50,7 +50,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
     throw refuse("INVALID_BODY", `This backup is damaged. Nothing was changed. ${what}`);
   }
   days.finish();
-  restoreKnownDates();
+  restoreKnownDates(backup.madeAt);
   // The backup may be from before the currency of its amounts was stored.
   if (settled_currency) storeGuessedCurrency(tx, settled_currency);
   noteRestored(tx);
