@@ -51,25 +51,30 @@ function withRate(
   values: EditorValues,
   keys: readonly string[],
   rate: string,
-  { presets }: Saved,
+  saved: Saved,
 ): Partial<EditorValues> {
-  const isNew = !taxesOfRate(rate, values.taxes);
-  const id = nextTaxId(values.taxes);
+  const isKnown = taxesOfRate(rate, values.taxes) !== null;
+  const { taxes, lines } = isKnown ? values : withNewRate(values, rate, saved);
+  const untaxed = untaxedBy(taxesOfRate(rate, taxes) ?? [], taxes);
+  return {
+    taxes,
+    lines: lines.map((line) => (keys.includes(line.key) ? { ...line, untaxed } : line)),
+  };
+}
+
+/** Adds a tax that no line carries yet, except for empty lines: like new ones, these carry the first tax of a document. */
+function withNewRate({ taxes, lines }: EditorValues, rate: string, { presets }: Saved) {
+  const id = nextTaxId(taxes);
   const saved =
     presets.find((preset) => hasRate(preset, rate)) ??
     // 12% are GST and PST together.
-    presets.find((preset) => taxesOfRate(rate, [...values.taxes, presetTax(preset, id)]));
-  const tax = presetTax(saved ?? { name: usualName(values.taxes), rate }, id);
-  const taxes = isNew ? [...values.taxes, tax] : values.taxes;
-  const carried = taxesOfRate(rate, taxes) ?? [];
-  // Lines that are still empty carry the first tax of the document, as new lines do.
-  const staysUntaxed = (line: EditorLine) => isNew && (values.taxes.length > 0 || isNamed(line));
+    presets.find((preset) => taxesOfRate(rate, [...taxes, presetTax(preset, id)]));
+  const isCarried = (line: EditorLine) => taxes.length === 0 && !isNamed(line);
   return {
-    taxes,
-    lines: values.lines.map((line) => {
-      if (keys.includes(line.key)) return { ...line, untaxed: untaxedBy(carried, taxes) };
-      return staysUntaxed(line) ? { ...line, untaxed: [...line.untaxed, tax.id] } : line;
-    }),
+    taxes: [...taxes, presetTax(saved ?? { name: usualName(taxes), rate }, id)],
+    lines: lines.map((line) =>
+      isCarried(line) ? line : { ...line, untaxed: [...line.untaxed, id] },
+    ),
   };
 }
 

@@ -100,9 +100,10 @@ export function withTaxText(
 ): Partial<EditorValues> {
   const taxes = values.taxes.map((tax) => (tax.id === id ? { ...tax, ...typed } : tax));
   const rates = otherRates(taxes, id);
+  const isFurtherRate = rates.length > 0;
   const wasFurtherRate = otherRates(values.taxes, id).length > 0;
-  if (rates.length > 0 === wasFurtherRate) return { taxes };
-  if (!wasFurtherRate) {
+  if (isFurtherRate === wasFurtherRate) return { taxes };
+  if (isFurtherRate) {
     const isNew = !taxes.find((tax) => tax.id === id)?.rate.trim();
     return withCarried(values, taxes, (ids) =>
       isNew || rates.some((rate) => ids.includes(rate)) ? without(ids, id) : ids,
