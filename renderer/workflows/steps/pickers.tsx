@@ -93,7 +93,7 @@ export function OngoingCampaignPicker({ config, onConfig }: PickerProps) {
 /** A campaign whose schedule was cancelled before it began takes nobody in. */
 const whatHappensIn = (campaign: CampaignRow): string =>
   campaign.status === "paused" && hasBegun(campaign)
-    ? "Whoever comes now waits, and gets its first message once you resume it."
+    ? "Contacts who are added now get its first message once you resume it."
     : "The step fails until the campaign is sending — start it from Campaigns.";
 
 interface StagePickerProps extends PickerProps {
