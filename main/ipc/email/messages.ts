@@ -69,7 +69,7 @@ export async function patchThread(id: string, patch: ThreadPatch): Promise<void>
   });
 }
 
-/** An email that is being sent joins the conversation afterwards. */
+/** An email that is being sent joins the conversation afterwards. SQLite finds it by the index of these three folders. */
 const ANSWERS = `id IN (
   SELECT id FROM email_messages WHERE sent_at IS NOT NULL
     AND thread_id IN (SELECT thread_id FROM email_messages WHERE header_id = ?)
