@@ -20,29 +20,7 @@ export function guessMapping(
 ): string[] {
   const rows = sample.map((row) => row.map((cell) => readCell(cell)));
   const samples = headers.map((_, i) => rows.map((row) => row[i] ?? "").filter(Boolean));
-  const guessed = headers.map((header, i) => {
-    const target = guessClearTarget(header, custom);
-    const cells = samples[i] ?? [];
-    // A column called "Mail" may also say who wants the catalogue by mail, so look for an address.
-    const isOtherMail = target === "Email" && cells.length > 0 && !cells.some(isEmail);
-    if (isOtherMail) return SKIP_COLUMN;
-    // A column called "SMS" or "Contact" has phone numbers in some programs, and other things elsewhere.
-    if (VAGUE_PHONE.test(header) && cells.length > 0 && !target.startsWith("cf:")) {
-      if (cells.some(isDialable)) return target === "Phone 2" ? target : "Phone";
-      if (target !== "Name") return SKIP_COLUMN;
-    }
-    // In lists of orders, "Name" is the number of the order. "Customer" may say "Yes", and "Contact" have an address.
-    const isNoName = (cell: string) => /^#?\d+$/.test(cell) || saysYesOrNo(cell) || isEmail(cell);
-    if (target === "Name" && cells.length > 0 && cells.every(isNoName)) return SKIP_COLUMN;
-    // "Title" may mean "Mrs.".
-    if (target === "Position" && cells.some((cell) => SALUTATION.test(cell))) return SKIP_COLUMN;
-    // In lists of newsletter services, "Status", "State" or "Global Status" says who has unsubscribed.
-    const mayBeStatus =
-      target === "Status" ||
-      target === "Province" ||
-      (target === SKIP_COLUMN && /status\s*$/i.test(header));
-    return mayBeStatus && cells.some(isSubscription) ? "Opted out" : target;
-  });
+  const guessed = headers.map((header, i) => guessColumn(header, samples[i] ?? [], custom));
   const corrected = correctInContext(guessed, headers, rows);
   const found = guessByContent(guessSkipped(corrected, headers, custom), samples);
   return found.map((target, i) => {
@@ -51,6 +29,34 @@ export function guessMapping(
       ? "Email"
       : target;
   });
+}
+
+/** Guesses the field by the header, unless the cells show that the header means something else. */
+function guessColumn(
+  header: string,
+  cells: readonly string[],
+  custom: CustomImportTarget[],
+): string {
+  const target = guessClearTarget(header, custom);
+  if (cells.length === 0) return target;
+  // A column called "Mail" may also say who wants the catalogue by mail, so look for an address.
+  if (target === "Email" && !cells.some(isEmail)) return SKIP_COLUMN;
+  // A column called "SMS" or "Contact" has phone numbers in some programs, and other things elsewhere.
+  if (VAGUE_PHONE.test(header) && !target.startsWith("cf:")) {
+    if (cells.some(isDialable)) return target === "Phone 2" ? target : "Phone";
+    if (target !== "Name") return SKIP_COLUMN;
+  }
+  // In lists of orders, "Name" is the number of the order. "Customer" may say "Yes", and "Contact" have an address.
+  const isNoName = (cell: string) => /^#?\d+$/.test(cell) || saysYesOrNo(cell) || isEmail(cell);
+  if (target === "Name" && cells.every(isNoName)) return SKIP_COLUMN;
+  // "Title" may mean "Mrs.".
+  if (target === "Position" && cells.some((cell) => SALUTATION.test(cell))) return SKIP_COLUMN;
+  // In lists of newsletter services, "Status", "State" or "Global Status" says who has unsubscribed.
+  const mayBeStatus =
+    target === "Status" ||
+    target === "Province" ||
+    (target === SKIP_COLUMN && /status\s*$/i.test(header));
+  return mayBeStatus && cells.some(isSubscription) ? "Opted out" : target;
 }
 
 /** Finds addresses and numbers in skipped columns. If there are several, but no name, it isn't clear whose they are. */
