@@ -133,11 +133,8 @@ export function otherAddresses(
   // A second street may stand alone, beside a whole address.
   const found =
     withStreet.findLast((address) => has(address, "city", "addr_postal")) ?? withStreet.at(-1);
-  const chosen = (isSeveral && found) || addresses.flat();
-  const others = [
-    ...addresses.filter((address) => !address.every((at) => chosen.includes(at))),
-    second,
-  ];
+  const chosen = isSeveral ? found : undefined;
+  const others = [...(chosen ? addresses.filter((address) => address !== chosen) : []), second];
   const lineOf = (address: number[]) =>
     address
       .filter(isFilled)
@@ -148,7 +145,8 @@ export function otherAddresses(
     address.some((at) => isFilled(at) && !columns[at]?.endsWith("addr_country")),
   );
   // Web shops repeat the street in a column of its own.
-  const isRepeated = (line: string) => `, ${lineOf(chosen)}, `.includes(`, ${line}, `);
+  const chosenLine = lineOf(chosen ?? addresses.flat());
+  const isRepeated = (line: string) => `, ${chosenLine}, `.includes(`, ${line}, `);
   return {
     columns: new Set(others.flat()),
     lines: new Set(withText.map(lineOf).filter((line) => !isRepeated(line))),
