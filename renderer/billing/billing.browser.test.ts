@@ -205,6 +205,48 @@ test("an unsaved invoice is restored, but with today's date", async () => {
   expect(await date.inputValue()).not.toBe(before);
 });
 
+test("an edit from before an update gets the fields that are new since", async () => {
+  const stored = {
+    ...invoice("INV-1", "Ada"),
+    number: null,
+    status: "draft",
+    terms: "In cash",
+    updated_at: "2026-05-01",
+  };
+  const sent: object[] = [];
+  const page = await open("invoices/INV-1/edit", {
+    get: () => ({
+      ...stored,
+      lines: [
+        {
+          id: "1",
+          name: "Shelf",
+          quantity: "1",
+          unit_price: amount("10.00"),
+          net: amount("10.00"),
+        },
+      ],
+    }),
+    update: (_id: string, fields: object) => {
+      sent.push(fields);
+      return stored;
+    },
+  });
+  await page.getByLabel("Notes to the customer").fill("Mind the step");
+  await page.evaluate(() => {
+    for (const [name, text] of Object.entries(localStorage)) {
+      if (!name.startsWith("hv.draft ")) continue;
+      const kept = JSON.parse(text);
+      delete kept.start.conditions;
+      delete kept.values.conditions;
+      localStorage.setItem(name, JSON.stringify(kept));
+    }
+  });
+  await page.reload();
+  await page.getByRole("button", { name: "Save" }).first().click();
+  await expect.poll(() => sent).toMatchObject([{ notes: "Mind the step", terms: "In cash" }]);
+});
+
 test("Enter chooses the customer that was typed, not a suggestion for earlier text", async () => {
   const person = (name: string) => ({ id: name, first_name: name, last_name: null, email: null });
   const page = await open(

@@ -49,7 +49,7 @@ export function useForm<Values extends object, Origin>(options: {
     const fresh = { start: options.start, values: options.start, origin: options.origin };
     const kept = readDraft<FormState<Values, Origin>>(name);
     if (!kept) return fresh;
-    if (kept.origin) return kept;
+    if (kept.origin) return withNewFields(kept, options.start);
     // Fields that the user didn't change get fresh values: a new invoice has today's date.
     return { ...fresh, values: { ...options.start, ...changedValues(kept.start, kept.values) } };
   });
@@ -103,6 +103,17 @@ export function useForm<Values extends object, Origin>(options: {
     finish,
     mayClose,
   };
+}
+
+/** Text that was typed before an update lacks the fields that the update has added to the form. */
+function withNewFields<Values extends object, Origin>(
+  kept: FormState<Values, Origin>,
+  present: Values,
+): FormState<Values, Origin> {
+  const added = Object.fromEntries(
+    Object.entries(present).filter(([name]) => !(name in kept.start)),
+  );
+  return { ...kept, start: { ...added, ...kept.start }, values: { ...added, ...kept.values } };
 }
 
 function changedValues<Values extends object>(start: Values, values: Values): Partial<Values> {
