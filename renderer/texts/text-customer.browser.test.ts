@@ -63,7 +63,8 @@ test("a shop connects its Twilio account, texts a customer, reads the reply, and
     from: "+14165550100",
     body: "See you tomorrow at nine!",
   });
-  await go("/");
+  await go("/dashboard");
+  await page.getByRole("heading", { name: /Maya$/ }).waitFor();
   await page.getByText("Sorry, I can't come").waitFor();
   await go("/sms");
 
