@@ -153,6 +153,10 @@ interface TagEvent extends RecordLinks {
 
 export type RecordEvent = keyof EventPayloads;
 
+type KindIn<Event> = Event extends `${infer Kind}.${string}` ? Kind : never;
+/** The first part of an event's name. */
+export type EventKind = KindIn<RecordEvent>;
+
 type Topic = "record" | "text" | "email" | "call" | "tag" | "business" | "own";
 
 /** The topic of each event. The menus list the events in this order. */

@@ -2,6 +2,7 @@
  * The fields that the editor offers in its lists, depending on what starts the workflow. Contacts have the lists in
  * `variables.ts`. Only these fields can be picked, but any other path can be typed.
  */
+import type { EventKind } from "../events.ts";
 import {
   CONDITION_FIELD_SUGGESTIONS,
   TRIGGER_CONTEXT_VARIABLES,
@@ -18,7 +19,6 @@ interface EventFields {
 
 const BILLED = { number: "Number", customer_name: "Customer", total: "Amount", status: "Status" };
 
-/** By the first part of the event's name. */
 const FIELDS: Readonly<Record<string, EventFields>> = {
   company: {
     record: {
@@ -67,7 +67,7 @@ const FIELDS: Readonly<Record<string, EventFields>> = {
     },
   },
   document: { record: { title: "Title", signer_names: "Signers", status: "Status" } },
-};
+} satisfies Record<Exclude<EventKind, "contact">, EventFields>;
 
 /** Deleted records can't be read any more. */
 const DELETED: EventFields = { record: {}, payload: { name: "Name" } };

@@ -29,7 +29,8 @@ interface StepField {
   words?: keyof StepConfig;
 }
 
-const STEP_FIELDS: Partial<Record<ActionType, StepField>> = {
+/** What each type of step names. Null if it names nothing that users can rename or delete. */
+const STEP_FIELDS: Record<ActionType, StepField | null> = {
   apply_tag: { table: "tags", field: "tag_name", as: "given" },
   remove_tag: { table: "tags", field: "tag_name", as: "given" },
   set_status: {
@@ -62,6 +63,15 @@ const STEP_FIELDS: Partial<Record<ActionType, StepField>> = {
   },
   set_custom_field: { table: "choices", field: "value", as: "given" },
   ilvy_call: { table: "contacts", field: "contact_id", as: "needed", by: "id" },
+  send_sms: null,
+  send_email: null,
+  create_task: null,
+  create_note: null,
+  set_deal_value: null,
+  update_field: null,
+  fire_webhook: null,
+  delay: null,
+  branch: null,
 };
 
 type Row = Readonly<Record<string, unknown>>;
@@ -157,7 +167,7 @@ function isAbout(entity: string, { trigger_event }: Row): boolean {
 
 function inStep(
   mention: Mention,
-  stepField: StepField | undefined,
+  stepField: StepField | null | undefined,
   config: StepConfig,
   row: Row,
 ): StepConfig {

@@ -3,6 +3,7 @@
  * its steps.
  */
 import type { WorkflowConditionGroup } from "../../domain/api/workflows.ts";
+import type { EventKind } from "../../domain/events.ts";
 import { dealValueToMinor, fromMinorPreview } from "../../domain/money.ts";
 import { parseFieldValues } from "../../domain/placeholders.ts";
 import { conditionHolds } from "../../domain/workflows/conditions.ts";
@@ -121,7 +122,12 @@ function readRecord(
   }
 }
 
-const READERS: Record<string, (db: Source, id: string, payload: Values) => Values> = {
+type Reader = (db: Source, id: string, payload: Values) => Values;
+
+/** Events of these kinds are about a contact, or about a record of another kind. */
+type AboutOthers = "sms" | "email" | "call" | "voicemail" | "tag" | "form" | "payment" | "meeting";
+
+const READERS: Record<string, Reader> = {
   contact(db, id) {
     const { status, ...contact } = loadContact(db, id);
     const name = [contact.first_name, contact.last_name].filter(Boolean).join(" ");
@@ -161,7 +167,7 @@ const READERS: Record<string, (db: Source, id: string, payload: Values) => Value
   },
   note: (db, id) =>
     db.get<Values>("SELECT * FROM notes WHERE id = ? AND deleted_at IS NULL", id) ?? {},
-};
+} satisfies Record<Exclude<EventKind, AboutOthers>, Reader>;
 
 const pipelineOf = (db: Db, stageId: string): string | undefined =>
   db.get<{ name: string }>(
