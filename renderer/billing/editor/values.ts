@@ -136,8 +136,13 @@ export function valuesOf(draft: Invoice | Quote, presets: readonly TaxPreset[]):
   const { currency, lines, charges } = draft;
   const plain = ({ minor }: MoneyValue) => fromMinorPreview(minor, currency);
   const { taxes, carried } = taxesOf(draft, presets);
+  // Not `...newValues()`, because a field that is missing here would be emptied by the next edit.
+  const { terms, dueDate, validUntil, deposit } = newValues();
   return {
-    ...newValues(),
+    terms,
+    dueDate,
+    validUntil,
+    deposit,
     customer: customerOf(draft),
     currency,
     exchangeRate: draft.exchange_rate,
