@@ -237,6 +237,11 @@ export const WEBHOOK_EVENTS: readonly RecordEvent[] = eventsAbout(
   "business",
 );
 
+/** Webhooks send these as updates. */
+export const RESTORED_EVENTS: readonly RecordEvent[] = eventsAbout("own").filter((name) =>
+  name.endsWith(".restored"),
+);
+
 /** The actions of inbound webhooks, in the order of the menu. */
 export const INBOUND_WEBHOOK_ACTIONS = [
   "contact.create",

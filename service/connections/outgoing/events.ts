@@ -1,6 +1,6 @@
 /** Sends the account's events to webhooks. */
 import { randomUUID } from "node:crypto";
-import { type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
+import { RESTORED_EVENTS, type RecordEvent, WEBHOOK_EVENTS } from "../../../domain/events.ts";
 import { dealValueToMinor, formatMoneyMinor } from "../../../domain/money.ts";
 import { type ActionName, act } from "../../actions.ts";
 import { accountCurrency } from "../../billing/settings.ts";
@@ -16,7 +16,7 @@ import { type Webhook, webhookById, webhooksFor } from "./webhooks.ts";
 type Event = Omit<EventOf<RecordEvent>, "payload"> & { payload: object };
 
 export const onRecordEvent = listen(
-  [...WEBHOOK_EVENTS, "contact.restored", "company.restored", "deal.restored"],
+  [...WEBHOOK_EVENTS, ...RESTORED_EVENTS],
   (tx, event) => {
     const name = sentAs(event.name);
     for (const webhook of webhooksFor(tx, name)) sendEvent(tx, webhook, { ...event, name });
