@@ -4,6 +4,7 @@ import { HOUR_MS } from "../../domain/durations.ts";
 import { type Account, insert, type Tx, update } from "../core/store/account.ts";
 import { writeInChunks } from "../core/store/chunks.ts";
 import type { Db } from "../core/store/sqlite.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import type { ServerMessage } from "./store-message.ts";
 
 export interface Folder {
@@ -90,7 +91,7 @@ export async function startState(
   opened: ServerState,
 ): Promise<FolderState> {
   await removeOldNumbers(account, opened, storedState(account, mailboxId, path));
-  return account.write((tx) => ensureState(tx, opened, mailboxId, path));
+  return writeWhenFree(account, (tx) => ensureState(tx, opened, mailboxId, path));
 }
 
 /**

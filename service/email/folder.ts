@@ -4,6 +4,7 @@ import { setImmediate } from "node:timers/promises";
 import type { ImapFlow } from "../core/providers/mail-servers.ts";
 import { type Account, update } from "../core/store/account.ts";
 import { writeInChunks } from "../core/store/chunks.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import { type FetchedMail, fetchMails, type MailReader } from "./fetch.ts";
 import {
   type Folder,
@@ -82,11 +83,11 @@ export async function readNew(open: OpenFolder, progress: ReadProgress): Promise
   while (uids.length > 0) {
     const batch = uids.splice(0, progress.batchSize);
     await readMessages(open, progress, batch, true);
-    save(open, { last_uid: batch.at(-1), message_count: state.message_count + batch.length });
+    await save(open, { last_uid: batch.at(-1), message_count: state.message_count + batch.length });
   }
   await takeReadMarks(client, account, state.id, state.modseq);
   if (opened.message_count < state.message_count) await removeMissing(open);
-  save(open, { ...opened, unseen_count: folder.status?.unseen ?? null });
+  await save(open, { ...opened, unseen_count: folder.status?.unseen ?? null });
 }
 
 export const isNeverRead = ({ state }: OpenFolder): boolean => state.first_uid > state.last_uid;
@@ -105,7 +106,7 @@ export async function readOlder(
     const batch = uids.splice(-progress.batchSize);
     await readMessages(open, progress, batch, false);
     if (uids.length === 0) await removeLeftOver(account, state.id);
-    save(open, { first_uid: uids.length > 0 ? batch[0] : 1 });
+    await save(open, { first_uid: uids.length > 0 ? batch[0] : 1 });
   } while (hasOlder(open) && performance.now() < until);
 }
 
@@ -118,14 +119,14 @@ export async function retryUnreadable(open: OpenFolder, progress: ReadProgress):
   for (const { id, uid, is_new } of unreadable) {
     await readMessages(open, progress, [uid], is_new === 1);
     // The position is no longer needed. The message was stored, was deleted, or has a new entry as unreadable.
-    account.write((tx) => tx.run("DELETE FROM email_places WHERE id = ?", id));
+    await writeWhenFree(account, (tx) => tx.run("DELETE FROM email_places WHERE id = ?", id));
     if (!client.usable) return;
   }
 }
 
-function save({ account, state }: OpenFolder, fields: Partial<FolderState>): void {
+async function save({ account, state }: OpenFolder, fields: Partial<FolderState>): Promise<void> {
   Object.assign(state, fields);
-  account.write((tx) => update(tx, "email_folders", state.id, fields));
+  await writeWhenFree(account, (tx) => update(tx, "email_folders", state.id, fields));
 }
 
 async function readMessages(
@@ -144,7 +145,8 @@ async function readMessages(
           .slice(start, start + WRITE_BATCH_SIZE)
           .map((mail) => toServerMessage(open, mail, isNew))
           .filter(({ isOwn, mail }) => !folder.isOnlyFromOthers || (mail.from && !isOwn));
-        progress.inserted += account.write(
+        progress.inserted += await writeWhenFree(
+          account,
           (tx) => batch.filter((message) => storeMessage(tx, message)).length,
         );
         await setImmediate();
@@ -157,7 +159,11 @@ async function readMessages(
     // one is left, and skips it.
     const [uid, ...others] = uids;
     if (uid && others.length === 0) {
-      if (account.write((tx) => saveUnreadable(tx, { folder_id: state.id, uid }, isNew))) {
+      if (
+        await writeWhenFree(account, (tx) =>
+          saveUnreadable(tx, { folder_id: state.id, uid }, isNew),
+        )
+      ) {
         const { message } = error as Error;
         console.warn(`[email] A message in ${folder.path} can't be read: ${message}`);
       }

@@ -3,6 +3,7 @@ import { microsoft } from "../core/providers/microsoft.ts";
 import { refuse } from "../core/refusal.ts";
 import type { Service } from "../core/service.ts";
 import type { Account } from "../core/store/account.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 import { type Mailbox, mailboxById, saveSecret } from "./mailboxes.ts";
 
 export const MICROSOFT_MAIL_SCOPES = [
@@ -30,7 +31,7 @@ export async function microsoftToken(
   const fresh = await provider.refresh(refresh_token, [...MICROSOFT_MAIL_SCOPES, "offline_access"]);
   // Each refresh returns a new refresh token for the next time.
   const next = { refresh_token: fresh.refresh_token };
-  account.write((tx) => saveSecret(tx, service.secrets, mailboxById(tx, id), next));
+  await writeWhenFree(account, (tx) => saveSecret(tx, service.secrets, mailboxById(tx, id), next));
   const until = now + fresh.expires_in * 1000 - MARGIN_MS;
   tokens.set(id, { token: fresh.access_token, since: now, until, from: fresh.refresh_token });
   return fresh.access_token;

@@ -5,6 +5,7 @@
  */
 import type { ImapFlow } from "../core/providers/mail-servers.ts";
 import type { Account } from "../core/store/account.ts";
+import { writeWhenFree } from "../core/store/wait-until-free.ts";
 
 interface MissingMessage {
   id: string;
@@ -38,7 +39,7 @@ export async function decideOnMissing(
   for (const path of withoutPosition.length > 0 ? otherFolders : []) {
     for (const id of await idsFoundIn(client, path, withoutPosition)) found.add(id);
   }
-  account.write((tx) => {
+  await writeWhenFree(account, (tx) => {
     for (const { id, isElsewhere } of missing) {
       const isDone = isElsewhere || found.has(id);
       tx.run(

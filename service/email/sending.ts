@@ -16,7 +16,7 @@ import { Refusal, refuse } from "../core/refusal.ts";
 import type { Service } from "../core/service.ts";
 import { type Account, insert, type Tx, update } from "../core/store/account.ts";
 import { timeAfter } from "../core/store/times.ts";
-import { waitUntilFree } from "../core/store/wait-until-free.ts";
+import { waitUntilFree, writeWhenFree } from "../core/store/wait-until-free.ts";
 import { assertFewHostedToday, countHosted } from "../sending/gate.ts";
 import { assertNoReplyMissed } from "../sending/recheck.ts";
 import { waitIfSuspended } from "../sending/suspended.ts";
@@ -98,7 +98,8 @@ export const sendJob: JobHandler<QueuedEmail> = {
       if (!isSurelyNotSent(error)) throw error;
       const reason = (error as Error).message;
       const isMailboxFault = isAboutMailbox(message, error);
-      if (isMailboxFault) account.write((tx) => markMailboxFailing(tx, message, reason));
+      if (isMailboxFault)
+        await writeWhenFree(account, (tx) => markMailboxFailing(tx, message, reason));
       const instead = sendByServiceInstead(service, account, message, isMailboxFault);
       if (instead) return instead;
       if (isMailboxFault && !isAwaited) return (tx) => holdEmail(tx, message, job, payload);

@@ -1,10 +1,14 @@
 import { chmodSync, readdirSync } from "node:fs";
 import { type AddressInfo, connect as connectTo, createServer } from "node:net";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, vi } from "vitest";
 import type { ActivityReply } from "../../domain/api/tags.ts";
 import { HOUR_MS } from "../../domain/durations.ts";
 import { refuse } from "../core/refusal.ts";
+import { lockDatabase } from "../testing.ts";
+import { type Mailbox, mailboxes } from "./mailboxes.ts";
+import { syncMailbox } from "./sync.ts";
 import { mailAccount, mailServer, mailTest, rawMail } from "./testing.ts";
 
 mailTest(
@@ -89,6 +93,30 @@ mailTest(
     expect(told).toEqual([{ name: "email.sent", subject: "From my phone" }]);
   },
 );
+
+mailTest("emails also come in while a colleague's import writes to the account", async () => {
+  const { client, connect, receive, threads, halvery } = await mailAccount();
+  await connect();
+  await halvery.service.tick();
+  await receive(rawMail({ Subject: "Can I come today?" }));
+  let isImporting = true;
+  async function importList() {
+    while (isImporting) {
+      const other = await lockDatabase(client.account);
+      await pause(200);
+      other.close();
+      await pause(20);
+    }
+  }
+  const [mailbox] = mailboxes(client.account) as [Mailbox];
+  const importing = importList();
+  const sync = syncMailbox(halvery.service, client.account, mailbox);
+  await sync.finally(() => {
+    isImporting = false;
+    return importing;
+  });
+  expect(await threads()).toMatchObject([{ subject: "Can I come today?" }]);
+});
 
 mailTest("the admins' log shows once that a mailbox can't be read any more", async () => {
   const { client, halvery, connect, fetch } = await mailAccount();

@@ -10,6 +10,7 @@ import { Refusal } from "../core/refusal.ts";
 import type { Service } from "../core/service.ts";
 import { type Account, type Tx, update } from "../core/store/account.ts";
 import { timeAfter } from "../core/store/times.ts";
+import { waitUntilFree, writeWhenFree } from "../core/store/wait-until-free.ts";
 import { noteFetch } from "../sending/replies-fetched.ts";
 import { mailReader } from "./fetch.ts";
 import {
@@ -59,7 +60,7 @@ export async function syncMailbox(
   timeForHistory = 0,
 ): Promise<SyncResult> {
   const saveResult = (fields: { last_sync_error: string | null; last_sync_at?: string }) =>
-    account.write((tx) => update(tx, "email_accounts", mailbox.id, fields));
+    writeWhenFree(account, (tx) => update(tx, "email_accounts", mailbox.id, fields));
   const read = mailReader(service, account);
   const progress: ReadProgress = {
     read,
@@ -78,12 +79,12 @@ export async function syncMailbox(
       const hasMore = await withMailServer(service, account, mailbox, (client) =>
         readFolders(client, account, mailbox.id, progress, until),
       );
-      saveResult({ last_sync_at: account.now().toISOString(), last_sync_error: null });
+      await saveResult({ last_sync_at: account.now().toISOString(), last_sync_error: null });
       return { inserted: progress.inserted, hasMore };
     } catch (error) {
       if (progress.hasBrokenOff && tries < MAX_CONNECTIONS) continue;
       const { message } = error as Error;
-      saveResult({ last_sync_error: message });
+      await saveResult({ last_sync_error: message });
       if (!mailbox.last_sync_error) {
         const text = `${mailbox.email_address} can't be read: ${message}`;
         addToAdminLog(service, { kind: "mailbox", text, userId: account.id });
@@ -103,7 +104,7 @@ async function readFolders(
 ): Promise<boolean> {
   const { folders, junkAndTrash, folders_left_out } = await foldersOf(client);
   const paths = folders.map(({ path }) => path);
-  account.write((tx) => {
+  await writeWhenFree(account, (tx) => {
     deleteOtherFolders(tx, mailboxId, paths);
     update(tx, "email_accounts", mailboxId, { folders_left_out });
   });
@@ -178,9 +179,11 @@ export const syncJob: JobHandler<Payload> = {
     };
     try {
       const { hasMore } = await syncMailbox(service, account, mailbox, HISTORY_TIME_MS);
+      await waitUntilFree(account);
       noteFetch(account, job, true);
       return next(hasMore ? 0 : SYNC_EVERY_MS);
     } catch (error) {
+      await waitUntilFree(account);
       noteFetch(account, job, false);
       console.warn(`[email] ${mailbox.email_address}: ${(error as Error).message}`);
       // A lost network is usually back soon, but a refused password isn't, so only this one makes the next try later.

@@ -17,6 +17,7 @@ import type { Service } from "../core/service.ts";
 import type { Account, Tx } from "../core/store/account.ts";
 import { quietIfOld } from "../core/store/restored.ts";
 import { fetchSince } from "../core/store/times.ts";
+import { waitUntilFree, writeWhenFree } from "../core/store/wait-until-free.ts";
 import { connectedTwilio, isLoginRefused, storeLoginProblem } from "../phone/connection.ts";
 import { incomingPath, type Line, lineOf } from "../phone/lines.ts";
 import { numbersOf } from "../phone/numbers.ts";
@@ -119,13 +120,13 @@ async function fetchTextsOf(account: Account, twilio: Twilio, line: Line): Promi
     if (!isOurs || account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid)) continue;
     const media = await mediaOf(twilio, account_sid, sid, Number(num_media) || 0);
     const text = { sid, from, to, body, media, sent_at: at.toISOString() };
-    if (account.write((tx) => receiveText(tx, text))) inserted++;
+    if (await writeWhenFree(account, (tx) => receiveText(tx, text))) inserted++;
     // Lets other requests in between, because there may be hundreds of texts after a holiday.
     await setImmediate();
   }
   // Twilio filters by whole days, so there is no need to store the time more often.
   if (Math.abs(now.getTime() - Date.parse(asked_at ?? "1970")) > HOUR_MS) {
-    account.write((tx) =>
+    await writeWhenFree(account, (tx) =>
       tx.run("UPDATE twilio_lines SET asked_at = ? WHERE phone_number = ?", tx.now, to),
     );
   }
@@ -150,9 +151,11 @@ export const fetchTextsJob: JobHandler = {
     let dueAt = publicAddress(service) ? SLOW_POLL_MS : POLL_MS;
     try {
       await fetchTexts(service, account);
+      await waitUntilFree(account);
       storeLoginProblem(account);
       noteFetch(account, job, true);
     } catch (error) {
+      await waitUntilFree(account);
       storeLoginProblem(account, error);
       noteFetch(account, job, false);
       console.debug("[texts] New texts could not be asked for:", (error as Error).message);
