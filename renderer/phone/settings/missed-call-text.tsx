@@ -8,17 +8,22 @@ import { PrimaryButton, SecondaryButton } from "../../ui/button.tsx";
 import { Card } from "../../ui/card.tsx";
 import { ToggleRow } from "../../ui/choice.tsx";
 import { cleanErrorMessage } from "../../ui/error-text.ts";
-import { FormField } from "../../ui/form.tsx";
+import { FormField, FormNotice } from "../../ui/form.tsx";
 import { TextArea } from "../../ui/input.tsx";
 import { SettingsSection } from "../../ui/page.tsx";
 import { useLoad } from "../../ui/use-load.ts";
 
-export function MissedCallTextSettings() {
+interface MissedCallTextProps {
+  /** Whether any number rings in Halvery. */
+  takesCalls: boolean;
+}
+
+export function MissedCallTextSettings({ takesCalls }: MissedCallTextProps) {
   const load = useLoad(() => apiClient.missedCallText.get(), []);
   if (load.state !== "loaded") return null;
   return (
     <SettingsSection title="Missed-call text-back">
-      <Editor initial={load.value} />
+      <Editor initial={load.value} takesCalls={takesCalls} />
     </SettingsSection>
   );
 }
@@ -27,7 +32,7 @@ const valuesOf = ({ message, default_message }: MissedCallText) => ({
   text: message ?? default_message,
 });
 
-function Editor({ initial }: { initial: MissedCallText }) {
+function Editor({ initial, takesCalls }: MissedCallTextProps & { initial: MissedCallText }) {
   const { get, update } = apiClient.missedCallText;
   const [{ enabled, default_message: defaultMessage, max_length: maxLength }, setStored] =
     useState(initial);
@@ -73,6 +78,11 @@ function Editor({ initial }: { initial: MissedCallText }) {
         label="Text people back when you miss their call"
         hint="When a call to one of your numbers isn't answered, the caller gets this text from the number they called."
       />
+      {enabled && !takesCalls && (
+        <FormNotice tone="warn">
+          Nobody gets it yet, because Halvery only sees calls to numbers whose “Calls” is on.
+        </FormNotice>
+      )}
       <form
         onSubmit={(event) => {
           event.preventDefault();

@@ -93,7 +93,11 @@ export function PhoneNumbersSettings() {
           )}
         </SettingsSection>
       )}
-      {hasNumbers && <MissedCallTextSettings />}
+      {hasNumbers && (
+        <MissedCallTextSettings
+          takesCalls={(numbers ?? []).some(({ voice_enabled }) => voice_enabled === 1)}
+        />
+      )}
       {hasNumbers && <SmsWarnings />}
       {isLoaded && isConnected && (
         <SettingsSection title="Your Twilio account">
