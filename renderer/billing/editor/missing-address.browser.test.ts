@@ -25,6 +25,8 @@ test("the editor says that a company has no address, and keeps its text while th
   await page.getByRole("combobox", { name: "Item" }).fill("Oak shelf");
   await page.getByRole("link", { name: "Add its address" }).click();
   await page.waitForURL(/companies\/b$/);
+  // The browser's address changes before the company's page is shown.
+  await customer.waitFor({ state: "detached" });
   addresses_json = '[{"street":"1 Main St"}]';
   await page.goBack();
   await expect.poll(() => customer.inputValue()).toBe("Bakery");
