@@ -24,12 +24,14 @@ const SAME_MOMENT_MS = 1_000;
 export async function warnIfStopped(running: TimeEntry | null): Promise<void> {
   const ownId = localStorage.getItem(OWN_TIMER);
   if (!ownId || ownId === running?.id) return;
-  forgetOwnTimer();
   const current = thisSession();
   // The colleague's timer may have ended already.
   const latest = await timeEntries.list({ limit: 100 }).catch(() => undefined);
-  const own = latest?.entries.find(({ id }) => id === ownId);
-  if (!latest || !own || !current()) return;
+  // Another refresh may have told the user meanwhile.
+  if (!latest || !current() || localStorage.getItem(OWN_TIMER) !== ownId) return;
+  forgetOwnTimer();
+  const own = latest.entries.find(({ id }) => id === ownId);
+  if (!own) return;
   const stoppedAt = Date.parse(own.started_at) + own.duration_sec * 1000;
   const next = latest.entries.find(
     ({ id, started_at }) =>

@@ -99,7 +99,9 @@ test("who has started a timer learns that a colleague's has stopped it, also aft
   expect(await seen(boiler)).toEqual([]);
   const message =
     "Your timer “Boiler” was stopped and saved, because “Roof” was started on another computer.";
-  expect([await seen(null), await seen(null)]).toEqual([[message], [message]]);
+  api.list.mockRejectedValueOnce(new Error("No connection."));
+  const told = [await seen(null), await seen(null), await seen(null)];
+  expect(told).toEqual([[], [message], [message]]);
 });
 
 test("a timer that was stopped elsewhere disappears, and a late reply doesn't bring it back", async () => {
