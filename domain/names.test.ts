@@ -49,6 +49,7 @@ test.each([
   ["(416) 555-0111", null, false],
   ["anne-marie", "anne-marie@x.example", true],
   ["A.J.", "a.j@x.example", true],
+  ["Mme", "perrin@x.example", false],
 ])("%s with the address %s has a first name: %s", (first_name, email, isOwn) => {
   expect(hasOwnFirstName({ first_name, email })).toBe(isOwn);
 });

@@ -93,13 +93,19 @@ interface NamedPerson {
   email?: string | null;
 }
 
+/** True for "Mrs" and "M.", which lists write in front of a name. */
+export const isSalutation = (text: string): boolean => SALUTATION.test(text.trim());
+const SALUTATION =
+  /^(mr|mrs|ms|miss|mx|herr|frau|m|mme|mlle|sr|sra|srta|sig|sig\.ra|dhr|mevr)\.?$/i;
+
 /**
  * Returns false for contacts without a name, who are called by their number or by the first part of their address. Such
  * a part may also be a name, as in anne-marie@…, but not with dots, underscores or digits. So "grace.cote" is no name,
- * even if the address has changed since.
+ * even if the address has changed since. The "Mme" of "Mme Gaëlle Perrin" is no first name either.
  */
 export function hasOwnFirstName({ first_name, last_name, email }: NamedPerson): boolean {
   const name = first_name ?? "";
+  if (isSalutation(name)) return false;
   if (last_name || !/[._\d]/.test(name)) return true;
   const isFromAddress =
     email?.toLowerCase().startsWith(`${name.toLowerCase()}@`) ||

@@ -53,6 +53,18 @@ test.each([
   expect(fillTemplateVariables(text, { custom_fields: { day: "2027-03-20" } })).toBe(filled);
 });
 
+test.each([
+  ["Mrs", "Burke", "Hi, Dear Mrs Burke"],
+  ["M.", "Alain Roche", "Hi, Dear M. Alain Roche"],
+  ["Ada", null, "Hi Ada, Dear Ada"],
+])(
+  "%s %s is greeted by the first name, and not by a salutation alone",
+  (first_name, last_name, greeting) => {
+    const text = "Hi {{first_name}}, Dear {{full_name}}";
+    expect(fillTemplateVariables(text, { first_name, last_name })).toBe(greeting);
+  },
+);
+
 test("a stored day is written in words, except in links, and nobody is greeted by their address", () => {
   const contact = {
     first_name: "grace.cote",

@@ -82,8 +82,11 @@ const VARIABLES: Record<string, (contact: TemplateContact, options: TemplateOpti
   first_name: (contact, { isData }) =>
     isData || hasOwnFirstName(contact) ? contact.first_name : "",
   last_name: (contact) => contact.last_name,
+  // "Dear Mrs Burke" is right, but "Dear Mrs" isn't.
   full_name: (contact, options) =>
-    [VARIABLES.first_name?.(contact, options), contact.last_name].filter(Boolean).join(" ").trim(),
+    contact.last_name
+      ? `${contact.first_name ?? ""} ${contact.last_name}`.trim()
+      : VARIABLES.first_name?.(contact, options),
   company: ({ company }) => company,
   company_name: ({ company }) => company,
   email: ({ email }) => email,

@@ -9,6 +9,7 @@ import {
   guessClearTarget,
   SKIP_COLUMN,
 } from "../../../domain/import/targets.ts";
+import { isSalutation } from "../../../domain/names.ts";
 import { foldText } from "../../../domain/text.ts";
 import { guessSkipped } from "./mapping.ts";
 import { correctNames, findColumn, guessByRest, isName } from "./name-columns.ts";
@@ -50,7 +51,7 @@ function guessColumn(
   const isNoName = (cell: string) => /^#?\d+$/.test(cell) || saysYesOrNo(cell) || isEmail(cell);
   if (target === "Name" && cells.every(isNoName)) return SKIP_COLUMN;
   // "Title" may mean "Mrs.".
-  if (target === "Position" && cells.some((cell) => SALUTATION.test(cell))) return SKIP_COLUMN;
+  if (target === "Position" && cells.some(isSalutation)) return SKIP_COLUMN;
   // In lists of newsletter services, "Status", "State" or "Global Status" says who has unsubscribed.
   const mayBeStatus =
     target === "Status" ||
@@ -72,9 +73,6 @@ function guessByContent(mapping: string[], samples: string[][]): string[] {
   }
   return mapping;
 }
-
-const SALUTATION =
-  /^(mr|mrs|ms|miss|mx|herr|frau|m|mme|mlle|sr|sra|srta|sig|sig\.ra|dhr|mevr)\.?$/i;
 
 const VAGUE_PHONE = new RegExp(
   "^\\s*(sms|(home|work|office)( number| no\\.?)?|particular|abitazione|ufficio|[ck]onta[ck]t" +

@@ -67,7 +67,7 @@ const messageStep =
     if (isAnswer && startedByAutomaticEmail(tx, run)) return skipped(ANSWERS_PROGRAM);
     if (isAnswer && !mayAnswer(tx, recipient.to)) return skipped(ANSWERED_ENOUGH);
     try {
-      const named = recipient.contact_id ? withoutAddressAsName(values) : values;
+      const named = recipient.contact_id ? withoutFalseFirstName(values) : values;
       const templateOptions = inWords(tx, named, zoneOf(context, recipient));
       const words = (name: keyof StepConfig) =>
         fill(`${context.config[name] ?? ""}`, values, templateOptions);
@@ -87,10 +87,14 @@ const messageStep =
     }
   };
 
-/** Contacts without a name are called by the first part of their address. Messages don't greet them by it. */
-function withoutAddressAsName(values: RunValues): RunValues {
+/**
+ * Contacts without a name are called by the first part of their address, and lists call some "Mrs". Messages don't greet
+ * them by it.
+ */
+function withoutFalseFirstName(values: RunValues): RunValues {
   if (hasOwnFirstName(values.contact)) return values;
-  const contact = { ...values.contact, first_name: "", full_name: "" };
+  const full_name = values.contact.last_name ? values.contact.full_name : "";
+  const contact = { ...values.contact, first_name: "", full_name };
   return { ...values, contact, entity: values.entity === values.contact ? contact : values.entity };
 }
 
