@@ -10,9 +10,23 @@ import type { Connection } from "../core/store/sqlite.ts";
 const ALONE = ["cancel", "end", "quit", "revoke"];
 const STARTS = ["start", "unstop"];
 const STOPS = /^((stop|stopall|unsubscribe|opt ?out|arret)( |$))+$/;
-/** In Canada, carriers also accept "ARRET", and French speakers write whole sentences with it. */
-const FRENCH_STOP =
-  /\b(arrete[rz]?|desabonne[rz]( moi)?|desinscri(re|vez)( moi)?)( de me? ?(envoyer|ecrire|texter)( (des|vos|ces) (textos?|messages?|sms))?)?\b/g;
+const FRENCH_TEXTS = "((de|des|vos|ces) )?(textos?|messages?|sms|pubs?|publicites?)";
+const FRENCH_WRITE = "(me?|nous) ?(envoye[rz]|ecri(re|vez)|texte[rz]|contacte[rz])";
+/**
+ * In Canada, carriers also accept "ARRET", and French speakers write whole sentences. "Ne m'envoyez plus de SMS" is as clear
+ * as "Plus de SMS", but "pas" may only mean this moment.
+ */
+const FRENCH_STOP = new RegExp(
+  `\\b(${[
+    `(arrete[rz]?|desabonne[rz]( moi)?|desinscri(re|vez)( moi)?)( de ${FRENCH_WRITE}( ${FRENCH_TEXTS})?)?`,
+    `(merci de |veuillez )?ne (plus ${FRENCH_WRITE}|${FRENCH_WRITE} plus)( ${FRENCH_TEXTS})?`,
+    `(je )?(ne )?(veux|souhaite|desire) plus (recevoir )?${FRENCH_TEXTS}`,
+    "(nenvoyez )?plus de (textos?|messages?|sms|pubs?|publicites?)",
+    "desabonnement|desinscription",
+    "(retire[rz]|enleve[rz]|supprime[rz]) (moi|mon numero)( de (la|vos|votre) listes?)?",
+  ].join("|")})\\b`,
+  "g",
+);
 /** Other ways to say STOP. "Remove it" isn't one, because it may answer a question. */
 const OFF_THE_LIST =
   /\b((remove|delete|lose) (me|my number|this number)|take (me|my number|this number)(?= off (the|this|your) list)|quit(?= (texting|messaging|sending|contacting))|leave me alone)\b/g;
@@ -33,7 +47,7 @@ const NO_MORE = new RegExp(
 );
 /** Words that don't change the meaning of a STOP. "Can you stop?" alone may be about a visit. */
 const POLITE =
-  /\b(hi|hello|hey|bonjour|svp|s ?il vous plait|merci|please|pls|plz|thanks|thank you|now|ok|all|it|me|us|(my|this) number|this|quit|((from|off) )?(the|this|your) list|(texting|txting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|messages?)|wrong number|(i ?m )?not interested|i said|(can|could|would|will) you( please)?(?= (stop|quit) (texting|messaging|sending|contacting))|i ?(want|d like|would like) to(?= (unsubscribe|opt ?out)))\b/g;
+  /\b(hi|hello|hey|bonjour|svp|s ?il vous plait|merci|bonsoir|de votre part|par (sms|texto)|please|pls|plz|thanks|thank you|now|ok|all|it|me|us|(my|this) number|this|quit|((from|off) )?(the|this|your) list|(texting|txting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|textos?|messages?|sms)|pubs?|wrong number|(i ?m )?not interested|i said|(can|could|would|will) you( please)?(?= (stop|quit) (texting|messaging|sending|contacting))|i ?(want|d like|would like) to(?= (unsubscribe|opt ?out)))\b/g;
 
 const MAX_STOP_LENGTH = 100;
 
