@@ -71,16 +71,20 @@ export function keywordIn(body: string): "stop" | "start" | undefined {
 export const isKeyword = (body: string): boolean =>
   keywordIn(body) !== undefined && !/cancel|wrong/i.test(body);
 
-/** Earlier versions didn't recognise "No more texts" and the like. Lists these numbers if it was the last that they wrote. */
+/**
+ * Earlier versions didn't recognise "No more texts", "Plus de SMS" and the like. Lists these numbers if it was the last that
+ * they wrote.
+ */
 export function listPastRefusals(db: Connection): void {
   const last = db.all<{ user_id: string; phone: string; body: string; at: string }>(
     `SELECT user_id, from_number AS phone, body, max(sent_at) AS at FROM sms_messages
      WHERE direction = 'inbound' AND from_number > '' GROUP BY from_number
-     HAVING body LIKE '%text%' OR body LIKE '%messag%' OR body LIKE '%contact%'`,
+     HAVING length(body) < ${MAX_STOP_LENGTH}`,
   );
+  const isNew =
+    /no more|don.?t|do not|never|this number|you stop|wrong|^h|plus|arr[eê]t|abonn|inscri|retire|enl[eè]ve|supprime|sms|pub/i;
   for (const { user_id, phone, body, at } of last) {
-    const isNew = /no more|don.?t|do not|never|this number|you stop|wrong|^h/i.test(body);
-    if (!isNew || keywordIn(body) !== "stop") continue;
+    if (!isNew.test(body) || keywordIn(body) !== "stop") continue;
     db.run(
       `INSERT INTO comm_optout_contacts (id, user_id, phone_number, source, created_at, updated_at)
        SELECT ?1, ?2, ?3, 'stop_keyword', ?4, ?4

@@ -287,19 +287,20 @@ test.each([
 
 test("the update lists who refused texts in words that were not recognised before", async () => {
   const { service, client, twilio } = await shop();
-  const [refused, optedIn, asked] = [ADA, "+14165550112", "+14165550113"];
+  const [refused, optedIn, asked, french] = [ADA, "+14165550112", "+14165550113", "+14165550114"];
   for (const phone of [refused, optedIn, asked]) twilio.receive(phone, "No more texts!");
+  twilio.receive(french, "Ne m'envoyez plus de SMS");
   service.setTime(5 * MINUTE_MS);
   twilio.receive(optedIn, "Start");
   twilio.receive(asked, "Can I come at 5?");
   await client.call("POST", "/sms-messages/poll-inbound");
   client.account.write((tx) => {
     tx.run("DELETE FROM comm_optout_contacts");
-    tx.run("DELETE FROM schema_steps WHERE name = 'texts:past-refusals'");
+    tx.run("DELETE FROM schema_steps WHERE name = 'texts:past-french-refusals'");
   });
   service.restart();
   const { body } = await client.call<OptOutsReply>("GET", "/sms-optouts");
-  expect(body.optouts.map(({ phone_number }) => phone_number)).toEqual([refused]);
+  expect(body.optouts.map(({ phone_number }) => phone_number).sort()).toEqual([refused, french]);
 });
 
 test("numbers that can't be read are returned as they were typed", async () => {
