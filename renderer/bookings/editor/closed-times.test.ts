@@ -33,3 +33,14 @@ test.each([
   const found = bookedWhileClosed(tasks, opening([]), after);
   expect(found.map(({ title }) => title.split(" with ")[1])).toEqual(names);
 });
+
+test("a guest of a bar who comes after midnight belongs to the evening before", () => {
+  const bar = (overrides: DateOverride[]) => {
+    const { name, availability } = opening(overrides, [0, 1, 2, 3, 4, 5, 6]);
+    return { name, availability: { ...availability, start: "18:00", end: "02:00" } };
+  };
+  // In Toronto, it is half past midnight on the 5th.
+  const late = [meeting("Mo", "05T05:30")];
+  expect(bookedWhileClosed(late, bar([]), bar([dayOff]))).toEqual(late);
+  expect(bookedWhileClosed(late, bar([]), bar([{ date: "2027-03-05" }]))).toEqual([]);
+});

@@ -45,17 +45,25 @@ export function bookedWhileClosed<T extends ShownTask>(
     .filter((task) => {
       if (task.kind !== "meeting" || task.is_done || !task.due_at || !guestOf(task)) return false;
       const start = Temporal.Instant.from(task.due_at).toZonedDateTimeISO(timezone);
-      const date = `${start.toPlainDate()}`;
+      const time = `${start.toPlainTime()}`;
+      const dayBefore = `${start.toPlainDate().subtract({ days: 1 })}`;
+      // At half past midnight, a bar still has the hours of the evening before.
+      const isAfterMidnight = hoursOn(before.availability, dayBefore).some((hours) =>
+        isWithin(hours, time, true),
+      );
+      const date = isAfterMidnight ? dayBefore : `${start.toPlainDate()}`;
       const [was, is] = [before, after].map(({ availability }) => hoursOn(availability, date));
       if (!is || JSON.stringify(was) === JSON.stringify(is)) return false;
       const isAffected =
         overrides.some((override) => override.date === date) ||
         [before, after].some(({ name }) => task.title.startsWith(`${name} — `));
-      return isAffected && !is.some((hours) => isWithin(hours, `${start.toPlainTime()}`));
+      return isAffected && !is.some((hours) => isWithin(hours, time, isAfterMidnight));
     })
     .sort((a, b) => `${a.due_at}`.localeCompare(`${b.due_at}`));
 }
 
-/** Hours may end after midnight. */
-const isWithin = ({ start, end }: Hours, time: string): boolean =>
-  time >= start && (time < end || end <= start);
+/** Hours may end after midnight. `isNextDay` says that the time is on the day after the one on which they start. */
+function isWithin({ start, end }: Hours, time: string, isNextDay: boolean): boolean {
+  const endsNextDay = end <= start;
+  return isNextDay ? endsNextDay && time < end : time >= start && (endsNextDay || time < end);
+}
