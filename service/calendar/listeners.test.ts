@@ -410,6 +410,33 @@ test("for a day after a restore, guests hear only what the owner changes, and th
   expect(await news()).toEqual([]);
 });
 
+test("if a merged backup brings back a cancelled appointment, its owner has a day to correct that, too", async () => {
+  const found = await shopWithMails({ reminder_sms_hours: [] });
+  const { maya, book, news, service } = found;
+  for (const [i, name] of ["Moved", "Cancelled"].entries()) {
+    const guest = { name, email: `${name.toLowerCase()}@b.test`, phone: `905 555 010${i}` };
+    await book(`2027-03-04T${15 + i}:00:00.000Z`, guest);
+  }
+  await news();
+  const data = await backupOf(maya);
+  const [moved, cancelled] = await found.meetings();
+  await maya.call("PATCH", `/tasks/${moved?.id}`, { due_at: "2027-03-05T15:00:00.000Z" });
+  await maya.call("DELETE", `/tasks/${cancelled?.id}`);
+  expect(await news()).toHaveLength(2);
+
+  await restore(maya, { data, mode: "merge" });
+  await contact(found, "Ben");
+  expect(await news()).toEqual([]);
+  const tasks = maya.account.all<{ description: string }>(
+    "SELECT description FROM tasks WHERE kind = 'task'",
+  );
+  expect(tasks.map(({ description }) => description.split("\n\n").slice(1))).toEqual([
+    [expect.stringMatching(/^Cancelled, .*thinks it is cancelled. The calendar has Thursday/)],
+  ]);
+  service.setTime(1.5 * DAY_MS);
+  expect(await news()).toEqual(["Confirmed: Site visit"]);
+});
+
 test("after a restore, the owner can correct the dates of a series one by one", async () => {
   const found = await shopWithMails();
   const { maya, news, service } = found;

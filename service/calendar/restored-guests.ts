@@ -22,18 +22,22 @@ interface KnownRow extends KnownDates {
 }
 
 /**
- * Call this before a backup replaces the bookings, and the returned function after it. A task lists all guests who expect
- * something else than the calendar has now. If the owner doesn't correct it, they are told a day later.
+ * Call this before a backup is restored, and the returned function after it. A task lists all guests who expect something
+ * else than the calendar has now. If the owner doesn't correct it, they are told a day later. A merge changes only
+ * appointments that the calendar doesn't have, such as cancelled ones.
  */
-export function keepKnownDates(tx: Tx): (backupMadeAt?: string) => void {
+export function keepKnownDates(tx: Tx, mode: "merge" | "replace"): (backupMadeAt?: string) => void {
   const isNewComputer = !tx.get("SELECT id FROM bookings LIMIT 1");
+  const staying = new Set(mode === "merge" ? presentBookings(tx) : []);
   const known = tx.all<KnownRow>(
     "SELECT id, told, told_dates, told_places, told_repeat FROM bookings WHERE told IS NOT NULL",
   );
-  const expected = expectedMeetings(tx);
+  const expected = mode === "replace" ? expectedMeetings(tx) : [];
   return (backupMadeAt) => {
-    for (const { id, ...told } of known) update(tx, "bookings", id, told);
-    const changed = holdAllNews(tx);
+    for (const { id, ...told } of known) {
+      if (!staying.has(id)) update(tx, "bookings", id, told);
+    }
+    const changed = holdAllNews(tx, staying);
     const lost = expected.filter(
       ({ id }) => !changed.some((line) => line.id === id) && !bookingById(tx, id)?.start_at,
     );
@@ -60,6 +64,14 @@ export function keepKnownDates(tx: Tx): (backupMadeAt?: string) => void {
     );
   };
 }
+
+const presentBookings = (db: Db): string[] =>
+  db
+    .all<{ id: string }>(
+      `SELECT b.id FROM bookings b JOIN tasks t ON t.id = b.task_id
+       WHERE b.deleted_at IS NULL AND t.deleted_at IS NULL`,
+    )
+    .map(({ id }) => id);
 
 /** Nothing here knows what guests were told since the backup was made. Their texts and emails may. */
 function askToCheckAppointments(tx: Tx, backupMadeAt: string): void {
@@ -96,9 +108,9 @@ function expectedMeetings(tx: Tx): Line[] {
 }
 
 /** Returns a line for each guest who was told something else than the backup has. */
-function holdAllNews(tx: Tx): Line[] {
+function holdAllNews(tx: Tx, staying: ReadonlySet<string>): Line[] {
   return upcomingBookings(tx, tx.now).flatMap((booking) => {
-    const news = newsFor(tx, booking, tx.now);
+    const news = staying.has(booking.id) ? undefined : newsFor(tx, booking, tx.now);
     if (!news) return [];
     holdNews(tx, booking, news);
     if (!booking.told) return [];

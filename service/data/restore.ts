@@ -38,7 +38,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
   const hasNumbers = hasIssuedNumbers(tx);
   const tablesInBackup = tables.filter((table) => backup.tables.includes(table));
   const { settled_currency } = storedSettings(tx);
-  const restoreKnownDates = keepKnownDates(tx);
+  const restoreKnownDates = keepKnownDates(tx, "replace");
   clearForBackup(tx, tablesInBackup);
   deleteNewerRuns(tx, backup.madeAt);
   // Only these tables can still hold rows that the backup brings, too.
@@ -68,9 +68,11 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
   const hasNumbers = hasIssuedNumbers(tx);
   const hasMail = tx.get("SELECT id FROM email_folders LIMIT 1") !== undefined;
   const restoreDefaults = removeDefaults(tx, backup);
+  const restoreKnownDates = keepKnownDates(tx, "merge");
   const { reply, days } = storeBackup(tx, tables, backup, tables);
   restoreDefaults();
   days.finish();
+  restoreKnownDates(backup.madeAt);
   joinRestored(tx);
   updateMergedBilling(tx);
   restorePayments(tx, backup.madeAt);
