@@ -112,9 +112,9 @@ export function openDaytimeFor(
 }
 
 /**
- * Call this if a text has missed the time from `openDaytimeFor` by a day. Two distant places may have daytime together
- * only in the evening, when the computer is often off. So this uses a longer day, and only the main zone of a wide
- * country.
+ * Call this if a text has missed the time from `openDaytimeFor` by a day, or would be outdated by then. Two distant
+ * places may have daytime together only in the evening, when the computer is often off. So this uses a longer day, and
+ * only the main zone of a wide country.
  */
 export function nextChanceFor(
   phone: string,

@@ -96,8 +96,11 @@ export function nextSendTime(
   if (channel === "email" || !needsDaytime) return nextOpenTime(hours, time, zone);
   // A shop in Moscow mustn't wait until it is day in all of Russia.
   if (!mayBeNear(to, from, zone)) {
-    const find = timeAfter(due, DAY_MS) < tx.now ? nextChanceFor : openDaytimeFor;
-    return Date.parse(find(to, from, zone, hours ?? DAYTIME));
+    const timeBy = (find: typeof openDaytimeFor) =>
+      Date.parse(find(to, from, zone, hours ?? DAYTIME));
+    const next = timeBy(openDaytimeFor);
+    const isLastChance = timeAfter(due, DAY_MS) < tx.now || (until && next >= Date.parse(until));
+    return isLastChance ? timeBy(nextChanceFor) : next;
   }
   return nextOpenTime(hours ?? (needsDaytime === "everywhere" ? DAYTIME : null), time, zone);
 }

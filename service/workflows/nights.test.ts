@@ -4,6 +4,7 @@ import type { ScheduleConfig, WorkflowDefinition } from "../../domain/api/workfl
 import { ADA, MONDAY_TO_FRIDAY, step, textingShop } from "./testing.ts";
 
 const NEW_YORK = "+12125550111";
+const DELHI = "+919876543210";
 const text = step("send_sms", { body: "Hi" });
 const aDay = step("delay", { delay_seconds: 86_400 });
 const until7 = step("delay", { until_time: "07:00" });
@@ -116,6 +117,16 @@ test.each<[string, Case]>([
       added: "01 12:00",
       on: ["02 10:00", "02 12:30", "03 10:05", "03 12:30", "04 12:30"],
       sent: ["03 12:30"],
+    },
+  ],
+  [
+    "a daily schedule reaches Delhi in the evening if the laptop is only on from the afternoon",
+    {
+      trigger: daily("17:00"),
+      phone: DELHI,
+      added: "01 18:00",
+      on: ["02 17:00", "03 16:00", "03 17:00", "04 16:00"],
+      sent: ["03 16:00", "04 16:00"],
     },
   ],
   [
