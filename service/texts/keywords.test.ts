@@ -24,3 +24,14 @@ test.each([
 ])("French speakers end texts in their language: %s", (text, wish) => {
   expect(keywordIn(text)).toBe(wish);
 });
+
+test.each([
+  ["No more texts please x", "stop"],
+  ["Stop texting me ta", "stop"],
+  ["STOP xx", "stop"],
+  ["Don't text me anymore, cheers", "stop"],
+  ["Cancel x", undefined],
+  ["No more texts today x", undefined],
+])("Britons add a kiss or “ta” when they end texts: %s", (text, wish) => {
+  expect(keywordIn(text)).toBe(wish);
+});

@@ -42,12 +42,12 @@ const ANYMORE = "(anymore|any more|any longer|no more|again|ever)";
  */
 const NO_MORE = new RegExp(
   `\\b((i )?${NOT} (${WRITE_ME}|${GET}${TEXTS})|${NOT} text(?= ${ANYMORE})|no more ${TEXTS})( (from you|to (me|this number)|${ANYMORE}))*` +
-    `(?=( (please|pls|plz|thanks|thank you|ok))*($| (stop|unsubscribe|im?|${NOT}|no more|remove|take|wrong|not)\\b))`,
+    `(?=( (please|pls|plz|thanks|thank you|cheers|ta|x+|ok))*($| (stop|unsubscribe|im?|${NOT}|no more|remove|take|wrong|not)\\b))`,
   "g",
 );
 /** Words that don't change the meaning of a STOP. "Can you stop?" alone may be about a visit. */
 const POLITE =
-  /\b(hi|hello|hey|bonjour|svp|s ?il vous plait|merci|bonsoir|de votre part|par (sms|texto)|please|pls|plz|thanks|thank you|now|ok|all|it|me|us|(my|this) number|this|quit|((from|off) )?(the|this|your) list|(texting|txting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|textos?|messages?|sms)|pubs?|wrong number|(i ?m )?not interested|i said|(can|could|would|will) you( please)?(?= (stop|quit) (texting|messaging|sending|contacting))|i ?(want|d like|would like) to(?= (unsubscribe|opt ?out)))\b/g;
+  /\b(hi|hello|hey|bonjour|svp|s ?il vous plait|merci|bonsoir|de votre part|par (sms|texto)|please|pls|plz|thanks|thank you|cheers|ta|x+|now|ok|all|it|me|us|(my|this) number|this|quit|((from|off) )?(the|this|your) list|(texting|txting|messaging|sending|contacting)|(the |your |these |any )?(more )?(texts?|textos?|messages?|sms)|pubs?|wrong number|(i ?m )?not interested|i said|(can|could|would|will) you( please)?(?= (stop|quit) (texting|messaging|sending|contacting))|i ?(want|d like|would like) to(?= (unsubscribe|opt ?out)))\b/g;
 
 const MAX_STOP_LENGTH = 100;
 
