@@ -32,6 +32,11 @@ test.each([
   ["Boletín de noticias", "1", "0"],
   ["unsubscribed_at", "NULL", "2026-05-01 10:00:00"],
   ["GDPR consent", "given", "withdrawn"],
+  ["Refus newsletter", "Non", "Oui"],
+  ["Accord newsletter (O/N)", "O", "N"],
+  ["Pas de mailing", "0", "1"],
+  ["Désinscrit newsletter", "Non", "Oui"],
+  ["Date désabonnement", "", "12/11/2026"],
   ["Newsletter", "NAI", "όχι"],
   ["Nieuwsbrief", "WAAR", "ONWAAR"],
 ])("under %j, %j allows newsletters, and %j refuses them", (header, wanted, refused) => {
@@ -45,6 +50,7 @@ test.each([
   "Marketing source",
   "Subscription",
   "UNSUB_REASON",
+  "Lien de désabonnement",
 ])("the column %j isn't proposed, because it doesn't say who refuses newsletters", (header) =>
   expect(guessImportTarget(header)).toBe("Skip column"),
 );
@@ -63,6 +69,7 @@ test("under other headers that end with “status”, only refusals count", () =
     [],
     ["email"],
   ]);
+  expect(under("Statut global", "Abonné", "Désabonné")).toEqual([[], ["email"]]);
   expect(under("SMS status", "nonSubscribed", "unsubscribed")).toEqual([[], ["sms"]]);
   expect(under("SMS subscriber status", "Never subscribed", "Unsubscribed")).toEqual([[], ["sms"]]);
   expect(under("Email opt-out status", "", "since 2026")).toEqual([[], ["email"]]);

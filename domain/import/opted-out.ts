@@ -21,8 +21,8 @@ export function optedOutChannels(cell: string, header = ""): Channel[] {
     return inHeader.includes("email") || inHeader.length === 0 ? ["email"] : inHeader;
   }
   const isRefusing = UNSUBSCRIBED.test(header) || isRefusal(header);
-  // "Global status" and "SMS status" can have any text.
-  if (/ status$/.test(header) && !isRefusing && !saysYesOrNo(cell)) {
+  // "Global status", "Statut global" and "SMS status" can have any text.
+  if (/ status$|^statut /.test(header) && !isRefusing && !saysYesOrNo(cell)) {
     if (!REFUSED.test(word) && !saysUnsubscribed(cell)) return [];
     return inHeader.length > 0 ? inHeader : ["email"];
   }
@@ -72,14 +72,19 @@ const IS_STATUS = /^(status|statut|stato|estado)$/;
 const UNSUBSCRIBED =
   /unsub|desabonn|desinscri|disiscri|descadastr|abgemeldet|abmelde|uitgeschreven|afgemeld|avregistrerad|avmeldt|afmeldt|wypisan|odhlasen|leiratkoz|dezabonat|отписа|^(dado de )?baja$/;
 
+/** Matches "Refus newsletter", "Désinscrit emailing" and "Date désabonnement", but not "Lien de désabonnement". */
+const FRENCH_REFUSAL =
+  /^((refuse?|pas de|stop)( la| les)? (newsletters?|e?mailings?|marketing|lettre dinformations?)|(date )?(de )?(desabonne|desinscrit|desabonnement|desinscription)( (a|de|la|newsletters?|e?mailings?))*)$/;
+
 /** Columns that say that somebody has refused newsletters, or when. "Opted out" alone may mean texts, too. */
 const isRefusal = (header: string): boolean =>
-  /\b(unsub(scribed?)?|opt(ed)? out|deactivated|is ?excluded ?from ?campaigns|(do not|dont|no) (market|send|e ?mails?|newsletters?|marketing|mailings?))\b/.test(
+  FRENCH_REFUSAL.test(header) ||
+  (/\b(unsub(scribed?)?|opt(ed)? out|deactivated|is ?excluded ?from ?campaigns|(do not|dont|no) (market|send|e ?mails?|newsletters?|marketing|mailings?))\b/.test(
     header,
   ) &&
-  !/^opt(ed)? out$|\b(sms|texts?|calls?|phone|fax|post|reason|source|method|campaign|title|link|url|ids?|ip|by|count|rate|other)\b/.test(
-    header,
-  );
+    !/^opt(ed)? out$|\b(sms|texts?|calls?|phone|fax|post|reason|source|method|campaign|title|link|url|ids?|ip|by|count|rate|other)\b/.test(
+      header,
+    ));
 
 const NEWSLETTER = wordSet(
   `newsletter newsletters news marketing mailmarketing emailmarketing mailings subscribed werbung werbeeinwilligung infolettre infolettres
@@ -92,13 +97,13 @@ const MAIL_OR_PRIVACY = wordSet(
 );
 const AGREEMENT = wordSet(
   `accept accepts accepted can may ok agree agrees agreed allow allowed consent permission status subscribe subscriber
-  subscription einwilligung erlaubnis erlaubt zustimmung akzeptiert abonniert accepte consentement abonne abonnee
+  subscription einwilligung erlaubnis erlaubt zustimmung akzeptiert abonniert accepte consentement accord autorise autorisation abonne abonnee
   inscrit inscrite inscription acepta suscrito consentimiento accetta iscritto consenso aceita inscrito consentimento
   accepteert toestemming samtycke samtykke zgoda souhlas offers promo promotional promotions receive receives`,
 );
 const OTHER = wordSet(
   `a al alla au aux by contact customer de del des e el electronico en for from get gets has i in is la le les list noticias
-  of our par per por send signed signup up sms text texts the to via want wants yes no y n ja nein nee nei nej oui non si preference preferences
+  of our par per por send signed signup up sms text texts the to via want wants yes no y n o ja nein nee nei nej oui non si preference preferences
   abo abonnement abonnent aktiv angemeldet anmeldung bestellt empfanger erhalt erhalten erwunscht feliratkozas fur gewunscht ingeschreven iscrizione na odber onsker ontvangen ontvangt recebe receber recevoir recibe
   recibir recoit ricevere s suscripcion tilmeldt venue voor wil`,
 );

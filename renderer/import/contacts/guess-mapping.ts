@@ -52,11 +52,11 @@ function guessColumn(
   if (target === "Name" && cells.every(isNoName)) return SKIP_COLUMN;
   // "Title" may mean "Mrs.".
   if (target === "Position" && cells.some(isSalutation)) return SKIP_COLUMN;
-  // In lists of newsletter services, "Status", "State" or "Global Status" says who has unsubscribed.
+  // In lists of newsletter services, "Status", "State", "Global Status" or "Statut global" says who has unsubscribed.
   const mayBeStatus =
     target === "Status" ||
     target === "Province" ||
-    (target === SKIP_COLUMN && /status\s*$/i.test(header));
+    (target === SKIP_COLUMN && /status\s*$|^\s*statut\s/i.test(header));
   return mayBeStatus && cells.some(isSubscription) ? "Opted out" : target;
 }
 

@@ -67,6 +67,7 @@ test.each([
   ["Name, Home Email, Work Email", ["Ann, a@x.test, b@x.test"], "Name, Email, Email"],
   ["Name, Email, Spouse email", ["Ann, a@x.test, b@x.test"], "Name, Email, Skip column"],
   ["Name, List Status, Order status", ["Ann, Unsubscribed, Paid"], "Name, Opted out, Skip column"],
+  ["Nom, Statut global, Statut client", ["Ann, Désabonné, Actif"], "Name, Opted out, Skip column"],
   ["Name, Phone #", ["Ann Lee, 416-555-0101"], "Name, Phone"],
   ["Name, Home Phone #s, Cell #", ["Ann, 4165550101, 4165550102"], "Name, Phone 2, Phone"],
   ["Name, Billing City, Billing Code", ["Ann Lee, Leeds, LS1 1AA"], "Name, City, Postal code"],
