@@ -274,6 +274,20 @@ test("a contact without an email address gets the one in the file", async () => 
   expect(people(client).map(({ email }) => email)).toEqual(["ada@long.test", "ada@other.test"]);
 });
 
+test("whoever has refused newsletters gets none at another address in a later list either", async () => {
+  const client = await testService().signUp();
+  const ada = { first_name: "Ada", last_name: "Long", phone: "(416) 555-0111" };
+  const bob = { first_name: "Bob", last_name: "Long", phone: "(416) 555-0111" };
+  await importRows(client, [{ ...ada, email: "ada@long.test", opted_out: "email" }]);
+  const later = [
+    { ...ada, email: "ada@new.test" },
+    { ...bob, email: "bob@long.test" },
+  ];
+  await importRows(client, later);
+  const suppressed = client.account.all("SELECT email FROM email_suppressions ORDER BY email");
+  expect(suppressed).toEqual([{ email: "ada@long.test" }, { email: "ada@new.test" }]);
+});
+
 test("a contact whose number lacks the country code is found by the full number", async () => {
   const client = await testService().signUp();
   const ines = { first_name: "Inès", last_name: "Roy" };

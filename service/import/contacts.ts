@@ -16,6 +16,7 @@ import {
   type PersonRow,
 } from "../../domain/import/people.ts";
 import { formatPhone } from "../../domain/phone.ts";
+import { optedOut as isOptedOut } from "../../domain/rows/sql.ts";
 import { foldText } from "../../domain/text.ts";
 import { companyAddresses, companySearch } from "../companies/companies.ts";
 import {
@@ -44,7 +45,7 @@ import {
   tagWriter,
   withoutEmpty,
 } from "./shared.ts";
-import { streetFinder } from "./stored-people.ts";
+import { findByNumber, streetFinder } from "./stored-people.ts";
 
 export interface ContactImport {
   rows: ImportContactRow[];
@@ -134,7 +135,10 @@ export function importContacts(txWithEvents: Tx, imported: ContactImport): Impor
         if (foldText(from) !== foldText(to)) renamed.set(id, { from, to });
         notes.add(id, merged.notes);
       } else {
+        // Whoever has refused newsletters may come back with another address.
+        const namesake = hasName(person) && findByNumber(tx, person);
         id = createImported(tx, person, values);
+        if (namesake && refusesEmails(tx, namesake)) optedOut.email.add(id);
         createdIds.add(id);
       }
       importedIds.add(id);
@@ -183,6 +187,9 @@ function createImported(tx: Tx, { email, name }: Person, values: ContactFields):
   const first_name = company ?? (name ? values.first_name : placeholder);
   return createContact(tx, { ...withoutEmpty(values), first_name }).id;
 }
+
+const refusesEmails = (tx: Tx, id: string): boolean =>
+  tx.get(`SELECT 1 FROM contacts c WHERE id = ? AND ${isOptedOut("c", "email")}`, id) !== undefined;
 
 /**
  * An import can add opt-outs, but never remove them. The lists also store address and numbers, so that the opt-out
