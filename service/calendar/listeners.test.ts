@@ -40,6 +40,14 @@ const contact = async ({ maya }: Pick<Shop, "maya">, first_name: string) => {
     .id;
 };
 
+const STAYS = "1 coming appointment stays in the calendar, since its guest knows of it.";
+
+async function consequences({ maya }: Pick<Shop, "maya">, kind: string, id?: string) {
+  const deleting = { kind, ids: [id] };
+  const { body } = await maya.call<{ consequences: string[] }>("POST", "/consequences", deleting);
+  return body.consequences;
+}
+
 test("a meeting that its guest knows of stays when the contact is deleted, also after the contact is purged", async () => {
   const found = await shopWithMails({ reminder_sms_hours: [24] });
   const { maya, book, slots, news, meetings, service } = found;
@@ -47,16 +55,9 @@ test("a meeting that its guest knows of stays when the contact is deleted, also 
   await book(at);
   expect(await news()).toEqual(["Confirmed: Site visit"]);
   const [ruth] = maya.account.all<{ id: string }>("SELECT id FROM contacts");
-  const consequences = async (kind: string, id?: string) => {
-    const deleting = { kind, ids: [id] };
-    const { body } = await maya.call<{ consequences: string[] }>("POST", "/consequences", deleting);
-    return body.consequences;
-  };
-  expect(await consequences("contacts", ruth?.id)).toEqual([
-    "1 coming appointment stays in the calendar, since its guest knows of it.",
-  ]);
+  expect(await consequences(found, "contacts", ruth?.id)).toEqual([STAYS]);
   const [visit] = maya.account.all<{ id: string }>("SELECT id FROM tasks");
-  expect(await consequences("tasks", visit?.id)).toEqual([
+  expect(await consequences(found, "tasks", visit?.id)).toEqual([
     "The guest is told that it is cancelled.",
   ]);
   await maya.call("DELETE", `/contacts/${ruth?.id}`);
@@ -86,6 +87,9 @@ test("past meetings and those without a guest are deleted and restored with thei
         "SELECT DISTINCT title FROM tasks WHERE deleted_at IS NULL ORDER BY title",
       )
       .map(({ title }) => title);
+  // The first date of the series is over then, and later ones aren't stored.
+  found.service.setTime("2027-03-20T10:00:00.000Z");
+  expect(await consequences(found, "contacts", contact_id)).toEqual([STAYS]);
   await found.maya.call("DELETE", `/contacts/${contact_id}`);
   expect(titles()).toEqual(["Weekly"]);
   expect(await found.news()).toEqual([]);

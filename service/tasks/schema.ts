@@ -148,10 +148,9 @@ export const taskTables: Tables = {
     values: taskValues,
     deletionWarning: countWarning(
       ["contacts", "deals"],
-      (ofThese, now) => `SELECT count(*) AS n FROM tasks
-        WHERE ${ofThese} AND deleted_at IS NULL AND due_at > '${now}'
-          AND EXISTS (SELECT 1 FROM bookings b WHERE b.told IS NOT 'cancelled'
-            AND b.task_id = coalesce(recurrence_root, tasks.id))`,
+      // Counts a series once, because most of its dates aren't stored.
+      (ofThese, now) => `SELECT count(DISTINCT coalesce(recurrence_root, id)) AS n FROM tasks
+        WHERE ${ofThese} AND deleted_at IS NULL AND ${taskHasGuest(`'${now}'`)}`,
       [
         "1 coming appointment stays in the calendar, since its guest knows of it.",
         "# coming appointments stay in the calendar, since their guests know of them.",
