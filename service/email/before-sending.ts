@@ -4,7 +4,7 @@ import type { Job } from "../core/jobs/jobs.ts";
 import { type Account, type Tx, update } from "../core/store/account.ts";
 import { isTooLate } from "../sending/missed-times.ts";
 import { recheckMessage } from "../sending/recheck.ts";
-import { nextAllowedTime } from "../sending/workflow-times.ts";
+import { nextAllowedTime, releasePlace } from "../sending/workflow-times.ts";
 import { mailboxes } from "./mailboxes.ts";
 import { isFromMailbox, type OutgoingEmail, outgoingById } from "./outgoing.ts";
 import { ownAddressIn, presentAddress, sameAddress } from "./partner.ts";
@@ -61,16 +61,19 @@ export function fromPresentMailbox(
 export function recheckRecipients(
   tx: Tx,
   message: OutgoingEmail,
-  { isByWorkflow }: QueuedEmail,
+  payload: QueuedEmail,
 ): OutgoingEmail | string {
   const to: EmailAddress[] = JSON.parse(message.to_json);
   const present = recheckMessage(tx, {
     channel: "email",
     to: to.map(({ email }) => email),
     about: message.about,
-    isByWorkflow,
+    isByWorkflow: payload.isByWorkflow,
   });
-  if (typeof present === "string") return present;
+  if (typeof present === "string") {
+    releasePlace(tx, "email", { ...message, ...payload });
+    return present;
+  }
   const to_json = JSON.stringify(
     to.flatMap((address, i) => (present[i] ? { ...address, email: present[i] } : [])),
   );

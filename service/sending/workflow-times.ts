@@ -140,8 +140,20 @@ export function nextAllowedTime(
   return reserveTime(tx, request);
 }
 
+/** Call this for a message that won't be sent, so that another one takes its place within the daily limit. */
+export function releasePlace(tx: Tx, channel: MessageChannel, message: DueMessage): void {
+  const { isByWorkflow, isForStranger, about, scheduled_send_at: planned } = message;
+  if (!isByWorkflow || !planned) return;
+  const { until, isForDay }: Partial<About> = JSON.parse(about ?? "{}");
+  releaseTime(tx, { channel, until, isForDay, isForStranger }, planned);
+}
+
 /** Makes room for another message on the day for which this one was planned. Call it before `reserveTime` gives it a new time. */
-function releaseTime(tx: Tx, message: TimeRequest, planned: string): void {
+function releaseTime(
+  tx: Tx,
+  message: Pick<TimeRequest, "channel" | "until" | "isForDay" | "isForStranger">,
+  planned: string,
+): void {
   // Such a message found no day with room, so it was never counted.
   if (planned === message.until) return;
   tx.run(

@@ -21,7 +21,7 @@ import { isTooLate } from "../sending/missed-times.ts";
 import { assertNoReplyMissed, recheckMessage } from "../sending/recheck.ts";
 import { assertRepliesFetched } from "../sending/replies-fetched.ts";
 import { waitIfSuspended } from "../sending/suspended.ts";
-import { nextAllowedTime } from "../sending/workflow-times.ts";
+import { nextAllowedTime, releasePlace } from "../sending/workflow-times.ts";
 import { optOut } from "./opt-outs.ts";
 import {
   MAX_TRIES,
@@ -86,7 +86,12 @@ const sendJob: JobHandler<SendPayload> = {
     const checked = account.write((tx) =>
       recheckMessage(tx, { channel: "text", to: [number], about }),
     );
-    if (typeof checked === "string") return (tx) => cancelWaiting(tx, id, checked);
+    if (typeof checked === "string") {
+      return (tx) => {
+        cancelWaiting(tx, id, checked);
+        releasePlace(tx, "text", { ...text, ...payload });
+      };
+    }
     const to = checked[0] ?? number;
     if (to !== text.to_number) {
       account.write((tx) => update(tx, "sms_messages", id, { to_number: to }));

@@ -70,6 +70,28 @@ test("texts of a schedule above the daily limit are sent on the next days, and d
   ]);
 });
 
+test("a text that was left out at night takes no place from an answer", async () => {
+  const { on, client, workflows, sentTexts } = await textingShop();
+  await client.call("PUT", "/workflows/send-caps", { sms: 1 });
+  await workflows.create({
+    trigger_type: "scheduled",
+    trigger_config: { recurrence: "daily", time_of_day: "18:30" },
+    steps: [step("send_sms", { to: ADA, body: "Open today" })],
+  });
+  await workflows.on("contact.created", step("send_sms", { body: "Welcome" }));
+  const { env } = on.service;
+  const url = env.TWILIO_URL;
+  env.TWILIO_URL = "http://127.0.0.1:1";
+  on.setTime("2027-03-02T18:30:00Z");
+  await workflows.settle();
+  env.TWILIO_URL = url;
+  on.setTime("2027-03-02T23:10:00Z");
+  await workflows.settle();
+  await client.call("POST", "/contacts", { first_name: "Bo", phone: "+18005550122" });
+  await workflows.settle();
+  expect(sentTexts()).toEqual(["03-02 23:10 Welcome"]);
+});
+
 test("if the limit is too low for a schedule, it isn't always the same people who get nothing", async () => {
   const { client, workflows, twilio, textsUntil } = await textingShop();
   await client.call("PUT", "/workflows/send-caps", { sms: 1 });
