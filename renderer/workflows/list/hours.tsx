@@ -60,7 +60,9 @@ function useSaveNewest(stored: SendWindow | null, show: (window: SendWindow | nu
         saved.current = await apiClient.workflows.setSendWindow({ window, before });
         if (newest.current !== window) return;
         toast.success(
-          window ? "Quiet hours saved." : "Quiet hours off. Workflows send at any hour.",
+          window
+            ? "Quiet hours saved."
+            : "Quiet hours off. Workflows send at any hour, but texts that can wait go out by day.",
         );
       } catch (failure) {
         const present = changedMeanwhile<{ window: SendWindow | null }>(failure);
