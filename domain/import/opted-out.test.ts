@@ -62,6 +62,14 @@ test("consent to texts counts for texts if the user chooses its column", () => {
   ]);
 });
 
+test("a column that is only called “SMS” says who wants texts", () => {
+  expect(["Oui", "Non", "unsubscribed"].map((cell) => read("SMS", cell))).toEqual([
+    [],
+    ["sms"],
+    ["sms"],
+  ]);
+});
+
 test("under other headers that end with “status”, only refusals count", () => {
   const under = (header: string, ...cells: string[]) => cells.map((cell) => read(header, cell));
   expect(under("Global Status", "Subscribed", "Unconfirmed", "Unsubscribed")).toEqual([

@@ -16,7 +16,9 @@ export function optedOutChannels(cell: string, header = ""): Channel[] {
   const inHeader = channelsIn(header);
   // Whoever has never subscribed to texts can still get reminders.
   if (/^(never|not|non) ?subscribed$/.test(word) && inHeader.join() === "sms") return [];
-  if (isConsent(header) || IS_STATUS.test(header)) {
+  // Under "SMS" alone, "Yes" means that the person wants texts.
+  const isWish = IS_CHANNEL.test(header) && saysYesOrNo(cell);
+  if (isConsent(header) || IS_STATUS.test(header) || isWish) {
     if (!NO.has(word) && !REFUSED.test(word) && !saysUnsubscribed(cell)) return [];
     return inHeader.includes("email") || inHeader.length === 0 ? ["email"] : inHeader;
   }
@@ -68,6 +70,7 @@ const YES = wordSet(
   "1 y yes j ja o oui s si sim tak ano da igen evet x true wahr vrai vero verdadero waar",
 );
 
+const IS_CHANNEL = /^(sms|textos?|texts?|text messages|e ?mails?)$/;
 const IS_STATUS = /^(status|statut|stato|estado)$/;
 const UNSUBSCRIBED =
   /unsub|desabonn|desinscri|disiscri|descadastr|abgemeldet|abmelde|uitgeschreven|afgemeld|avregistrerad|avmeldt|afmeldt|wypisan|odhlasen|leiratkoz|dezabonat|отписа|^(dado de )?baja$/;
