@@ -67,6 +67,7 @@ export function replaceWithBackup(tx: Tx, tables: string[], backup: BackupConten
 export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): RestoreReply {
   const hasNumbers = hasIssuedNumbers(tx);
   const hasMail = tx.get("SELECT id FROM email_folders LIMIT 1") !== undefined;
+  const isNewComputer = tx.get("SELECT id FROM contacts LIMIT 1") === undefined;
   const restoreDefaults = removeDefaults(tx, backup);
   const restoreKnownDates = keepKnownDates(tx, "merge");
   const { reply, days } = storeBackup(tx, tables, backup, tables);
@@ -78,7 +79,8 @@ export function mergeBackup(tx: Tx, tables: string[], backup: BackupContent): Re
   restorePayments(tx, backup.madeAt);
   finishRestore(tx);
   // Only a mailbox that came with the backup fetches old emails again, which must not start anything.
-  if (!hasMail) noteRestored(tx);
+  if (!hasMail || isNewComputer) noteRestored(tx);
+  if (isNewComputer) refetchSinceBackup(tx, backup.madeAt);
   if (!hasNumbers && hasIssuedNumbers(tx)) noteNumbersSetBack(tx);
   return { ...reply, kept_tables: [], ...restoreSettings(tx, backup) };
 }

@@ -535,11 +535,13 @@ test("texts from before a reset don't come back", async () => {
 });
 
 test.each([
-  ["restored before", ["/backup/restore", "/twilio-numbers/connect"]],
-  ["restored after", ["/twilio-numbers/connect", "/backup/restore"]],
+  ["restored before", "replace", ["/backup/restore", "/twilio-numbers/connect"]],
+  ["restored after", "replace", ["/twilio-numbers/connect", "/backup/restore"]],
+  ["merged before", "merge", ["/backup/restore", "/twilio-numbers/connect"]],
+  ["merged after", "merge", ["/twilio-numbers/connect", "/backup/restore"]],
 ])(
   "on a new computer with a backup that is %s Twilio is connected, texts that came since are there, too",
-  async (_, paths) => {
+  async (_, mode, paths) => {
     const { service, client, twilio, pass } = await shop();
     twilio.receive(ADA, "Before");
     await pass(MINUTE_MS);
@@ -553,7 +555,7 @@ test.each([
     const computer = await later.signUp();
     const selected_sids = [...twilio.numbers.values()].map(({ sid }) => sid);
     const bodies: Record<string, object> = {
-      "/backup/restore": { data, mode: "replace", password: "correct horse" },
+      "/backup/restore": { data, mode, password: "correct horse" },
       "/twilio-numbers/connect": { ...twilio.login, selected_sids },
     };
     for (const path of paths) {
