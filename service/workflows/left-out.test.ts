@@ -94,17 +94,21 @@ test.each([
   expect(tasks.map(({ title }) => title)).toEqual(["Visit", ...expected]);
 });
 
+// The lid is opened again on a Thursday morning.
 test.each([
-  ["one_time", 1],
-  ["daily", 0],
+  ["one_time", [], 1],
+  ["daily", [], 0],
+  ["weekly", [3], 1],
+  ["weekly", [3, 4], 0],
 ] as const)(
-  "texts of a %s schedule for which the lid was closed all day lead to %i tasks",
-  async (recurrence, count) => {
+  "texts of a %s schedule (%j) for which the lid was closed all day lead to %i tasks",
+  async (recurrence, days, count) => {
     const { on, client, workflows, sentTexts } = await textingShop();
     await workflows.create({
       trigger_type: "scheduled",
       trigger_config: {
         ...{ recurrence, run_at: "2027-03-02T20:00", time_of_day: "20:00", timezone: "UTC" },
+        days_of_week: [...days],
       },
       steps: [step("send_sms", { to: ADA, body: "New prices" })],
     });

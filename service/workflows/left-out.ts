@@ -1,7 +1,9 @@
 /** Creates tasks that name whom a workflow has left out, because few owners look at run histories. */
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
+import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { fillTemplateVariables } from "../../domain/placeholders.ts";
 import { actionOf } from "../../domain/workflows/actions.ts";
+import { nextFire } from "../../domain/workflows/schedule.ts";
 import type { RunValues } from "../../domain/workflows/variables.ts";
 import type { Tx } from "../core/store/account.ts";
 import { MAY_BE_DONE } from "../core/store/restored.ts";
@@ -57,12 +59,19 @@ export function nameTooLate(tx: Tx, run: Run, { type }: Pick<WorkflowStep, "type
   const workflow = findWorkflow(tx, run.workflow_id);
   // A reminder of a visit on the same day was too late from the beginning.
   if (!workflow || !isLate(tx, run.due_at)) return;
-  const { recurrence = "" } = workflow.trigger_config ?? {};
-  const comesAgain = isForScheduledDay(run) && ["hourly", "daily"].includes(recurrence);
+  const comesAgain = isForScheduledDay(run) && runsAgainNextDay(workflow, run.due_at);
   // Who has written or called is shown as unread, so the owner knows.
   const isAnswer = isMessage(run.triggered_by) && run.results.every(({ type }) => type !== "delay");
   if (comesAgain || isAnswer) return;
   nameLeftOut(tx, workflow, [{ run, steps: [{ type, config: {} }] }], "late");
+}
+
+/** Then the next text says the same, such as "Open today". */
+function runsAgainNextDay({ trigger_config }: Workflow, due: string | null): boolean {
+  const time = Date.parse(due ?? "");
+  const next = trigger_config && nextFire(trigger_config, time);
+  // The day on which the clocks are set back is longer.
+  return next ? next - time < DAY_MS + 2 * HOUR_MS : false;
 }
 
 interface Missed {
