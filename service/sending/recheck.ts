@@ -57,8 +57,14 @@ export function recheckMessage(
   const refusals = recipients.map((to) => optOutRefusal(tx, { channel, to, isByWorkflow }));
   const leftOut = check.leftOut ?? (refusals.every(Boolean) ? refusals[0]?.message : undefined);
   if (leftOut === undefined) return recipients.map((to, i) => (refusals[i] ? null : to));
-  if (about) tx.tables[about.table]?.messages?.leftOut?.(tx, about, leftOut);
+  noteLeftOut(tx, stored, leftOut);
   return leftOut;
+}
+
+/** Tells the area of an automatic message why it wasn't sent. */
+export function noteLeftOut(tx: Tx, stored: string | null, reason: string): void {
+  const about: About | null = stored === null ? null : JSON.parse(stored);
+  if (about) tx.tables[about.table]?.messages?.leftOut?.(tx, about, reason);
 }
 
 function recheckRecord(tx: Tx, about: About, to: string): Recheck {

@@ -14,6 +14,7 @@ import { type Account, type Tx, update } from "../core/store/account.ts";
 import { quietIfOld } from "../core/store/restored.ts";
 import { awaitLogin, isLoginRefused, twilioIfAny } from "../phone/connection.ts";
 import { lineOf } from "../phone/lines.ts";
+import { noteLeftOut } from "../sending/recheck.ts";
 import { findText, logText, textById } from "./texts.ts";
 
 const SECOND_MS = 1_000;
@@ -105,7 +106,11 @@ export const statusJobs: JobHandlers = {
         !account.get("SELECT id FROM sms_messages WHERE twilio_sid = ?", sid);
       const found = sent?.find(isThisText);
       return (tx) => {
-        if (!found) return markUnknown(tx, id);
+        if (!found) {
+          markUnknown(tx, id);
+          const stored = tx.get<{ about: string | null }>(SELECT_ABOUT, id);
+          return noteLeftOut(tx, stored?.about ?? null, MAYBE_SENT);
+        }
         // If it was sent before an older copy was restored, its event was published then.
         const sentAt = new Date(found.date_created).toISOString();
         markTaken(quietIfOld(tx, sentAt), id, found, text.body);
@@ -113,6 +118,8 @@ export const statusJobs: JobHandlers = {
     },
   } satisfies JobHandler<TextPayload>,
 };
+
+const SELECT_ABOUT = "SELECT about FROM sms_messages WHERE id = ?";
 
 function senderAccount(service: Service, account: Account, text?: Pick<SmsMessage, "from_number">) {
   const twilio = twilioIfAny(service, account);

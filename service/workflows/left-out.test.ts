@@ -1,6 +1,7 @@
 /** The owner learns whom a workflow has left out. */
 import { expect, test } from "vitest";
-import { DAY_MS } from "../../domain/durations.ts";
+import { MAYBE_SENT } from "../../domain/api/texts.ts";
+import { DAY_MS, MINUTE_MS } from "../../domain/durations.ts";
 import { copyOf } from "../data/testing.ts";
 import { testService } from "../testing.ts";
 import { ADA, step, textingShop, workflowsOf } from "./testing.ts";
@@ -129,6 +130,31 @@ test("who wrote while the lid was closed isn't named, because their message is u
   expect(await workflows.runs(id)).toHaveLength(1);
   expect(sentTexts()).toEqual([]);
   expect(client.account.all("SELECT title FROM tasks")).toEqual([]);
+});
+
+test("a text that Twilio has neither confirmed nor listed is named, too", async () => {
+  const { on, client, workflows, twilio, sentTexts } = await textingShop();
+  const { id } = await workflows.on("contact.created", step("send_sms", { body: "Hi" }));
+  const add = async (first_name: string, phone: string) => {
+    await client.call("POST", "/contacts", { first_name, phone });
+    await workflows.settle();
+  };
+  twilio.next = "break";
+  await add("Ada", ADA);
+  twilio.state = "away";
+  await add("Ben", "+18005550122");
+  twilio.state = "there";
+  on.setTime(3 * MINUTE_MS);
+  await workflows.settle();
+  expect(sentTexts()).toHaveLength(1);
+  expect(client.account.all("SELECT title, description FROM tasks")).toEqual([
+    {
+      title: "The workflow “W” may have left people out",
+      description: expect.stringMatching(/:\n\nBen: Send SMS$/),
+    },
+  ]);
+  const [ben] = await workflows.runs(id);
+  expect(ben?.step_results).toMatchObject([{ status: "skipped", detail: MAYBE_SENT }]);
 });
 
 test("nobody is named for a text who wants none", async () => {

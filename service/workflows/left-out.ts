@@ -1,4 +1,5 @@
 /** Creates tasks that name whom a workflow has left out, because few owners look at run histories. */
+import { MAYBE_SENT } from "../../domain/api/texts.ts";
 import type { WorkflowStep } from "../../domain/api/workflows.ts";
 import { DAY_MS, HOUR_MS } from "../../domain/durations.ts";
 import { fillTemplateVariables } from "../../domain/placeholders.ts";
@@ -32,6 +33,12 @@ const REASONS = {
     notes:
       "Your records were brought back from a backup or a copy. This was due after it was made, so it may have been done already, or not. Please check, and do yourself what is still needed:",
   },
+  unsure: {
+    error: MAYBE_SENT,
+    what: "may have left people out",
+    notes:
+      "Twilio had a fault while these texts were sent, and doesn't list them now. So these people have probably got nothing. Please write to them yourself if it is still needed:",
+  },
 };
 
 type Reason = keyof typeof REASONS;
@@ -64,6 +71,12 @@ export function nameTooLate(tx: Tx, run: Run, { type }: Pick<WorkflowStep, "type
   const isAnswer = isMessage(run.triggered_by) && run.results.every(({ type }) => type !== "delay");
   if (comesAgain || isAnswer) return;
   nameLeftOut(tx, workflow, [{ run, steps: [{ type, config: {} }] }], "late");
+}
+
+/** Call it if nobody knows whether a text was sent. */
+export function nameUnsure(tx: Tx, run: Run, { type }: Pick<WorkflowStep, "type">): void {
+  const workflow = findWorkflow(tx, run.workflow_id);
+  if (workflow) nameLeftOut(tx, workflow, [{ run, steps: [{ type, config: {} }] }], "unsure");
 }
 
 /** Then the next text says the same, such as "Open today". */

@@ -2,6 +2,7 @@
  * Checks messages again right before they are sent (`sending/recheck.ts`), because they may have waited for open hours
  * and free limits. The run shows what happened to them.
  */
+import { MAYBE_SENT } from "../../domain/api/texts.ts";
 import type { StepConfig, StepResult } from "../../domain/api/workflows.ts";
 import { isShortWait } from "../../domain/workflows/waits.ts";
 import { type Tx, update } from "../core/store/account.ts";
@@ -16,7 +17,7 @@ import {
   maxWaitForReplies,
   TOO_LATE,
 } from "./deadlines.ts";
-import { nameTooLate } from "./left-out.ts";
+import { nameTooLate, nameUnsure } from "./left-out.ts";
 import { findWorkflow, isPausedByUser } from "./rows.ts";
 import { findRun, type Run } from "./runs.ts";
 import type { StepContext } from "./steps/context.ts";
@@ -107,7 +108,8 @@ export const workflowMessages: Messages = {
     correctResult(tx, run, step, { status: "skipped", detail });
     const result = run.results.find(({ id }) => id === step);
     const isTooLate = detail === TOO_LATE || (about.until && about.until <= tx.now);
-    if (result && isTooLate) nameTooLate(tx, run, result);
+    if (result && detail === MAYBE_SENT) nameUnsure(tx, run, result);
+    else if (result && isTooLate) nameTooLate(tx, run, result);
   },
 };
 
