@@ -11,8 +11,6 @@ interface Upcoming {
   follows_contact: 0 | 1;
   /** An email about the meeting hasn't been sent yet. */
   isWaiting: 0 | 1;
-  /** The guest doesn't know the present start. */
-  isMoved: 0 | 1;
 }
 
 const NOT_TOLD = { told: null, told_dates: null, told_places: null, told_repeat: null };
@@ -33,7 +31,7 @@ export function readdressGuest(tx: Tx, before: ContactRecord, after: ContactReco
   if (!isReaddressed && String(formerNumbers) === String(numbers)) return;
   const { email } = after;
   const upcoming = tx.all<Upcoming>(
-    `SELECT b.id, b.email, b.phone, b.follows_contact, b.told IS NOT t.due_at AS isMoved, EXISTS (
+    `SELECT b.id, b.email, b.phone, b.follows_contact, EXISTS (
        SELECT 1 FROM booking_messages m JOIN email_messages e ON e.id = m.email_id
        WHERE m.booking_id = b.id AND m.topic = 'news' AND e.folder = 'scheduled' AND e.deleted_at IS NULL
      ) AS isWaiting
@@ -45,8 +43,7 @@ export function readdressGuest(tx: Tx, before: ContactRecord, after: ContactReco
   );
   for (const booking of upcoming) {
     if (booking.follows_contact) {
-      const isUnheard = booking.isWaiting || (!before.email && booking.isMoved);
-      if (isReaddressed && email && isUnheard) update(tx, "bookings", booking.id, NOT_TOLD);
+      if (isReaddressed && email && booking.isWaiting) update(tx, "bookings", booking.id, NOT_TOLD);
       continue;
     }
     const isUnreachable = !booking.email && !booking.phone;

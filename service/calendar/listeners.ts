@@ -4,10 +4,11 @@ import { type Listener, listen } from "../core/jobs/events.ts";
 import { insert, update } from "../core/store/account.ts";
 import type { Db } from "../core/store/sqlite.ts";
 import { invitationFor, isSamePerson } from "./guests.ts";
+import { isHeld } from "./held-news.ts";
 import { planMessages, planReminders } from "./message-jobs.ts";
 import { type News, newsFor } from "./news.ts";
 import { presentRepeat } from "./repeat-rule.ts";
-import { type Booking, bookingsOf } from "./rows.ts";
+import { type Booking, bookingById, bookingsOf } from "./rows.ts";
 
 /** The owner may still be moving the meeting. */
 const WAIT_MS = 2 * 60_000;
@@ -36,24 +37,25 @@ export const onMeetingSaved: Listener = listen(
   },
 );
 
-/** Invites contacts who could not be reached before, or had a wrong address. */
+/** Tells contacts what they don't know yet, because they could not be reached before, or had a wrong address. */
 export const onContactChanged: Listener = listen(
   ["contact.updated", "contact.imported"],
   (tx, { entity_id }) => {
-    for (const { id, booking_id } of meetingsNotAnnounced(tx, entity_id, tx.now)) {
-      const guest = booking_id ? undefined : invitationFor(tx, id);
-      const invitationId = guest ? insert(tx, "bookings", guest) : booking_id;
-      if (invitationId) planMessages(tx, invitationId, WAIT_MS);
+    for (const { id, booking_id } of comingMeetings(tx, entity_id, tx.now)) {
+      const booking = booking_id ? bookingById(tx, booking_id) : undefined;
+      const news = booking && newsFor(tx, booking, tx.now);
+      const guest = booking ? undefined : invitationFor(tx, id);
+      if (guest) planMessages(tx, insert(tx, "bookings", guest), WAIT_MS);
+      else if (booking && news && !isHeld(tx, booking, news)) planMessages(tx, booking.id, WAIT_MS);
     }
   },
   {
-    wants: ({ entity_id, created_at }, db) =>
-      meetingsNotAnnounced(db, entity_id, created_at).length > 0,
+    wants: ({ entity_id, created_at }, db) => comingMeetings(db, entity_id, created_at).length > 0,
   },
 );
 
-/** Returns the coming meetings that a contact wasn't told of. The first date of a series stands for all. */
-const meetingsNotAnnounced = (
+/** The first date of a series stands for all. */
+const comingMeetings = (
   db: Db,
   contactId: string,
   now: string,
@@ -61,7 +63,7 @@ const meetingsNotAnnounced = (
   db.all(
     `SELECT t.id, b.id AS booking_id FROM tasks t
      LEFT JOIN bookings b ON b.task_id = t.id AND b.contact_id = t.contact_id AND b.deleted_at IS NULL
-     WHERE t.contact_id = ? AND t.kind = 'meeting' AND t.deleted_at IS NULL AND b.told IS NULL
+     WHERE t.contact_id = ? AND t.kind = 'meeting' AND t.deleted_at IS NULL
        AND iif(t.recurrence_root IS NULL, t.due_at > ?, t.recurrence_root = t.id)`,
     contactId,
     now,
