@@ -17,7 +17,7 @@ import { count, countOf } from "../core/store/counts.ts";
 import type { About } from "../core/store/messages.ts";
 import { optOutRefusal } from "./recheck.ts";
 import { assertNotSuspended, type Channel } from "./suspended.ts";
-import { reserveTime, timeToCall } from "./workflow-times.ts";
+import { reserveTime, type SuitableTimes, timeToCall } from "./workflow-times.ts";
 
 export interface OutgoingMessage {
   channel: Channel;
@@ -26,7 +26,7 @@ export interface OutgoingMessage {
   /** When to send the message. Without it, now. */
   at?: string | null;
   /** The message never waits longer than `until`. It is checked again then, and left out as too late. */
-  about?: Pick<About, "until" | "isForDay" | "needsDaytime" | "due">;
+  about?: SuitableTimes;
   /** The user has just pressed a button, and waits for the call. */
   isAwaited?: boolean;
 }

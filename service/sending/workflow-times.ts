@@ -30,7 +30,10 @@ export const WORKFLOW_WINDOW = { key: "workflow_window", schema: sendWindow };
 export const WORKFLOW_CAPS = { key: "workflow_caps", schema: caps };
 export const DEFAULT_CAPS = { email: 400, sms: 200 };
 
-interface Message extends Pick<About, "until" | "isForDay" | "needsDaytime" | "due"> {
+/** Says when a message suits its recipient, and when it is outdated. */
+export type SuitableTimes = Pick<About, "until" | "isForDay" | "needsDaytime" | "due">;
+
+interface Message extends SuitableTimes {
   channel: MessageChannel;
   to: string;
 }

@@ -116,7 +116,6 @@ export const textMigrations: Migration[] = [
     `,
   },
   { name: "texts:past-refusals", writtenAt: "2027-01-02T05:47", run: listPastRefusals },
-  { name: "texts:past-french-refusals", writtenAt: "2027-01-02T07:15", run: listPastRefusals },
 ];
 
 export const textTables: Tables = {

@@ -296,7 +296,7 @@ test("the update lists who refused texts in words that were not recognised befor
   await client.call("POST", "/sms-messages/poll-inbound");
   client.account.write((tx) => {
     tx.run("DELETE FROM comm_optout_contacts");
-    tx.run("DELETE FROM schema_steps WHERE name = 'texts:past-french-refusals'");
+    tx.run("DELETE FROM schema_steps WHERE name = 'texts:past-refusals'");
   });
   service.restart();
   const { body } = await client.call<OptOutsReply>("GET", "/sms-optouts");
